@@ -36,54 +36,54 @@ void LookUpHandles(benchmark::State& state) {
         for (const int handle : handles) sum += LookupHandle<Thing>(handle)->value;
     benchmark::DoNotOptimize(sum);
     EndHandles(Thing::Type);
-    bench::rate(state, "1000 M/s", double(handles.size()) / 1e9);
+    bench::SetRate(state, "1000 M/s", double(handles.size()) / 1e9);
 }
 
 // 64 files of 1 MB, in a folder and in two archives, one of them encrypted. Fully random data is stored uncompressed,
-// like images and music. If `bits` masks out half of the bits, the files are compressed, like text and game data.
-struct Game {
+// like images and music. If `mask` masks out half of the bits, the files are compressed, like text and game data.
+struct GameFiles {
     std::string folder;
-    explicit Game(uint32_t bits)
-        : folder(std::filesystem::temp_directory_path() / ("varn-bench-" + std::to_string(bits))) {
+    explicit GameFiles(uint32_t mask)
+        : folder(std::filesystem::temp_directory_path() / ("varn-bench-" + std::to_string(mask))) {
         std::filesystem::create_directories(folder + "/Data");
         bench::Random random;
         std::vector<uint32_t> content(1 << 18);
         for (int i = 0; i < 64; i++) {
-            for (auto& word : content) word = random() & bits;
-            std::ofstream(Name(i), std::ios::binary).write(reinterpret_cast<char*>(content.data()), 1 << 20);
+            for (auto& word : content) word = random() & mask;
+            std::ofstream(PathOf(i), std::ios::binary).write(reinterpret_cast<char*>(content.data()), 1 << 20);
         }
         (void)PackArchive::Write(folder + "/Data", folder + "/Data.varn");
         (void)PackArchive::Write(folder + "/Data", folder + "/Data.sealed", "key");
     }
-    ~Game() { std::filesystem::remove_all(folder); }
-    std::string Name(int i) const { return folder + "/Data/" + std::to_string(i) + ".bin"; }
+    ~GameFiles() { std::filesystem::remove_all(folder); }
+    std::string PathOf(int i) const { return folder + "/Data/" + std::to_string(i) + ".bin"; }
 };
 
 // Reads from the archive with the given extension, or from the plain files if it is null.
-template <uint32_t bits = 0xFFFFFFFF>
-void ReadFiles(benchmark::State& state, const char* archiveEnding) {
-    static const Game game(bits);
+template <uint32_t mask = 0xFFFFFFFF>
+void ReadFiles(benchmark::State& state, const char* archiveExtension) {
+    static const GameFiles files(mask);
     SetArchiveSettings(
-        {.on = archiveEnding != nullptr, .extension = archiveEnding ? archiveEnding : "", .keyText = "key"});
+        {.on = archiveExtension != nullptr, .extension = archiveExtension ? archiveExtension : "", .keyText = "key"});
     int i = 0;
-    for (auto _ : state) benchmark::DoNotOptimize(LoadWholeFile(game.Name(i++ % 64)));
-    bench::rate(state, "GB/s", (1 << 20) / 1e9);
+    for (auto _ : state) benchmark::DoNotOptimize(LoadWholeFile(files.PathOf(i++ % 64)));
+    bench::SetRate(state, "GB/s", (1 << 20) / 1e9);
 }
 
 // Large images to load while an animated loading screen is shown.
-struct Pictures {
+struct LargeImages {
     static constexpr int Count = 200;
-    static constexpr Size Each = {1280, 720};
+    static constexpr Size ImageSize = {1280, 720};
     std::string folder = std::filesystem::temp_directory_path() / "varn-bench-pictures";
-    Pictures() {
+    LargeImages() {
         std::filesystem::create_directories(folder);
-        Image image = MakeImage(Each.width, Each.height, ARGB32);
+        Image image = MakeImage(ImageSize.width, ImageSize.height, ARGB32);
         bench::Random random;
         for (int i = 0; i < 8; i++) {
-            for (int y = 0; y < Each.height; y++)
-                for (int x = 0; x < Each.width; x++)
+            for (int y = 0; y < ImageSize.height; y++)
+                for (int x = 0; x < ImageSize.width; x++)
                     image.Row<uint32_t>(y)[x] = uint32_t(x * i + y) * 0x10101 + (random() & 0x030303) + 0xFF000000;
-            (void)WritePNG(Name(i), image, 6);
+            (void)WritePNG(PathOf(i), image, 6);
         }
         platform::UseHiddenDisplay(true);
         SelectRenderer(Renderer::Software);
@@ -92,70 +92,70 @@ struct Pictures {
         AddPumpStep(FinishLoads);
         SetRenderTarget(BackScreen);
     }
-    ~Pictures() {
+    ~LargeImages() {
         EndLoads();
         EndGraphics();
         EndWindow();
         std::filesystem::remove_all(folder);
     }
-    std::string Name(int i) const { return folder + "/" + std::to_string(i % 8) + ".png"; }
+    std::string PathOf(int i) const { return folder + "/" + std::to_string(i % 8) + ".png"; }
     void Load() const {
-        for (int i = 0; i < Count; i++) (void)LoadTexture(Name(i));
+        for (int i = 0; i < Count; i++) (void)LoadTexture(PathOf(i));
     }
 };
 
 // Returns this thread's CPU time in milliseconds, which is unaffected by other load.
-double OwnTime() {
+double ThreadCpuTime() {
     timespec time;
     clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
     return double(time.tv_sec) * 1e3 + double(time.tv_nsec) / 1e6;
 }
 
-void LoadPictures(benchmark::State& state, bool inBackground) {
+void LoadLargeImages(benchmark::State& state, bool inBackground) {
     const bench::AllCores cores;
-    static const Pictures pictures;
-    double longest = 0, longestWork = 0;  // in ms: the longest frame interval, and the most CPU time in a frame
+    static const LargeImages images;
+    double longestFrame = 0, maxCpuTime = 0;  // of a frame, in milliseconds
     for (auto _ : state) {
         if (inBackground) {
             const InBackground here;
-            pictures.Load();
+            images.Load();
         } else {
-            pictures.Load();
+            images.Load();
         }
-        for (int64_t shown = platform::NowNanoseconds(), due = shown; CountLoads();) {
-            const double workedBefore = OwnTime();
+        for (int64_t lastPresent = platform::NowNanoseconds(), presentAt = lastPresent; CountLoads();) {
+            const double cpuTimeBefore = ThreadCpuTime();
             PumpMessages();
             ClearScreen();
             DrawBox({0, 0, 640 - CountLoads() * 3, 20}, {255, 255, 255});
-            longestWork = std::max(longestWork, OwnTime() - workedBefore);
-            platform::SleepUntil(due = std::max(due + 1'000'000'000 / 60, platform::NowNanoseconds()));
+            maxCpuTime = std::max(maxCpuTime, ThreadCpuTime() - cpuTimeBefore);
+            platform::SleepUntil(presentAt = std::max(presentAt + 1'000'000'000 / 60, platform::NowNanoseconds()));
             PresentFrame();
             const int64_t now = platform::NowNanoseconds();
-            longest = std::max(longest, double(now - shown) / 1e6);
-            shown = now;
+            longestFrame = std::max(longestFrame, double(now - lastPresent) / 1e6);
+            lastPresent = now;
         }
         state.PauseTiming();
         ReleaseAllTextures();
         state.ResumeTiming();
     }
-    bench::rate(state, "images/s", Pictures::Count);
+    bench::SetRate(state, "images/s", LargeImages::Count);
     if (!inBackground) return;
-    state.counters["longest frame, ms:"] = longest;
-    state.counters["most CPU time, ms:"] = longestWork;
+    state.counters["longest frame, ms:"] = longestFrame;
+    state.counters["most CPU time, ms:"] = maxCpuTime;
 }
 
 }  // namespace
 
 int main(int argc, char** argv) {
-    platform::UseLargePages();  // as the game runtime does
-    bench::useOneCore();
+    platform::UseHugePages();  // as the game runtime does
+    bench::UseOneCore();
     benchmark::RegisterBenchmark("handle lookup/own", LookUpHandles);
     benchmark::RegisterBenchmark("1 MB file/plain file", ReadFiles<>, nullptr);
     benchmark::RegisterBenchmark("1 MB file/own archive", ReadFiles<>, "varn");
     benchmark::RegisterBenchmark("1 MB file/own encrypted archive", ReadFiles<>, "sealed");
     benchmark::RegisterBenchmark("compressed 1 MB file/archive", ReadFiles<0x0F0F0F0F>, "varn");
     benchmark::RegisterBenchmark("compressed 1 MB file/own encrypted archive", ReadFiles<0x0F0F0F0F>, "sealed");
-    benchmark::RegisterBenchmark("200 large images/sequential", LoadPictures, false)->UseRealTime();
-    benchmark::RegisterBenchmark("200 large images/own in the background", LoadPictures, true)->UseRealTime();
-    return bench::run(argc, argv);
+    benchmark::RegisterBenchmark("200 large images/sequential", LoadLargeImages, false)->UseRealTime();
+    benchmark::RegisterBenchmark("200 large images/own in the background", LoadLargeImages, true)->UseRealTime();
+    return bench::RunBenchmarks(argc, argv);
 }

@@ -62,7 +62,7 @@ void ReadCommands(benchmark::State& state) {
         if (!reader.Ok()) state.SkipWithError("read failed");
         benchmark::DoNotOptimize(commands);
     }
-    bench::rate(state, "M commands/s", 0.2);
+    bench::SetRate(state, "M commands/s", 0.2);
 }
 
 void ReadCommandsWithCereal(benchmark::State& state) {
@@ -81,7 +81,7 @@ void ReadCommandsWithCereal(benchmark::State& state) {
         archive(commands);
         benchmark::DoNotOptimize(commands);
     }
-    bench::rate(state, "M commands/s", 0.2);
+    bench::SetRate(state, "M commands/s", 0.2);
 }
 
 // 500 common events with 200000 commands, three databases of 100 types with 200 entries of 15 fields, and a map of
@@ -120,7 +120,7 @@ void LoadLargeGame(benchmark::State& state) {
         data.folder = game.folder;
         if (!LoadCommonEvents(data) || !LoadDatabases(data) || !LoadTileSets(data)) state.SkipWithError("read failed");
     }
-    bench::rate(state, "games/s", 1);
+    bench::SetRate(state, "games/s", 1);
 }
 
 void LoadMap(benchmark::State& state) {
@@ -128,7 +128,7 @@ void LoadMap(benchmark::State& state) {
     for (auto _ : state) {
         if (!varn::LoadMap({}, game.folder + "Large.map")) state.SkipWithError("read failed");
     }
-    bench::rate(state, "maps/s", 1);
+    bench::SetRate(state, "maps/s", 1);
 }
 
 // Looks up the last of 10000 names (the best case for the search) or the first (the worst case).
@@ -139,19 +139,19 @@ void FindName(benchmark::State& state, bool first) {
     const std::string name = first ? table.entries.front().name : table.entries.back().name;
     database.tables.push_back(std::move(table));
     for (auto _ : state) benchmark::DoNotOptimize(FindEntry({}, database, 0, name));
-    bench::rate(state, "M/s", 1e-6);
+    bench::SetRate(state, "M/s", 1e-6);
 }
 
 }  // namespace
 
 int main(int argc, char** argv) {
-    platform::UseLargePages();
-    bench::useOneCore();
+    platform::UseHugePages();
+    bench::UseOneCore();
     benchmark::RegisterBenchmark("scripts/own", ReadCommands);
     benchmark::RegisterBenchmark("scripts/cereal", ReadCommandsWithCereal);
     benchmark::RegisterBenchmark("large game/own", LoadLargeGame);
     benchmark::RegisterBenchmark("large map/own", LoadMap);
     benchmark::RegisterBenchmark("entry lookup by name/own, first of 10000", FindName, true);
     benchmark::RegisterBenchmark("entry lookup by name/own, last of 10000", FindName, false);
-    return bench::run(argc, argv);
+    return bench::RunBenchmarks(argc, argv);
 }

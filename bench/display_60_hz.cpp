@@ -7,14 +7,14 @@
 #include <thread>
 
 template <class Function>
-static Function* Next(Function*, const char* name) {
+static Function* FindOverridden(Function*, const char* name) {
     return reinterpret_cast<Function*>(dlsym(RTLD_NEXT, name));
 }
 
 extern "C" void SDL_GL_SwapWindow(SDL_Window* window) {
     using namespace std::chrono;
     using Refreshes = duration<int64_t, std::ratio<1, 60>>;
-    static const auto swap = Next(SDL_GL_SwapWindow, "SDL_GL_SwapWindow");
+    static const auto swap = FindOverridden(SDL_GL_SwapWindow, "SDL_GL_SwapWindow");
     const auto finish = reinterpret_cast<void (*)()>(SDL_GL_GetProcAddress("glFinish"));
     finish();
     const auto refresh = floor<Refreshes>(steady_clock::now().time_since_epoch()) + Refreshes(1);
@@ -24,8 +24,8 @@ extern "C" void SDL_GL_SwapWindow(SDL_Window* window) {
 }
 
 extern "C" int SDL_GetCurrentDisplayMode(int display, SDL_DisplayMode* mode) {
-    static const auto read = Next(SDL_GetCurrentDisplayMode, "SDL_GetCurrentDisplayMode");
-    const int result = read(display, mode);
+    static const auto getMode = FindOverridden(SDL_GetCurrentDisplayMode, "SDL_GetCurrentDisplayMode");
+    const int result = getMode(display, mode);
     mode->refresh_rate = 60;
     return result;
 }

@@ -19,7 +19,7 @@ inline void ClipToOnePixel(bool on = true) {
 
 // Stops malloc from returning memory to the system, as the game runtime also does. A software OpenGL driver allocates
 // on every draw call, so page faults would otherwise dominate the results.
-inline void KeepMemory() {
+inline void KeepFreedMemory() {
     mallopt(M_MMAP_THRESHOLD, 32 << 20);
     mallopt(M_TRIM_THRESHOLD, 1 << 30);
     mallopt(M_TOP_PAD, 100 << 20);
@@ -27,14 +27,14 @@ inline void KeepMemory() {
 
 // Keeps the library's window and renderer open for its lifetime, with the back screen as the draw screen and vsync
 // disabled.
-struct DrawnWindow {
-    explicit DrawnWindow(library::Size size) {
+struct RenderWindow {
+    explicit RenderWindow(library::Size size) {
         if (!library::ChangeScreenMode(size)) std::abort();
         SDL_InitSubSystem(SDL_INIT_VIDEO);  // balances the SDL_QuitSubSystem call made when the window closes
         if (!library::StartWindow() || !library::StartGraphics()) std::abort();
         library::SetWaitForVSync(false);
         library::SetRenderTarget(library::BackScreen);
     }
-    ~DrawnWindow() { library::EndGraphics(), library::EndWindow(); }
-    DrawnWindow(const DrawnWindow&) = delete;
+    ~RenderWindow() { library::EndGraphics(), library::EndWindow(); }
+    RenderWindow(const RenderWindow&) = delete;
 };

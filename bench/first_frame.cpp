@@ -6,7 +6,7 @@
 
 #include <cstdio>
 
-static void End() {
+static void PrintTimeAndExit() {
     timespec t;
     clock_gettime(CLOCK_MONOTONIC, &t);
     std::printf("startup-mark first-frame %lld\n", t.tv_sec * 1000000000LL + t.tv_nsec);
@@ -17,12 +17,12 @@ static void End() {
 extern "C" void SDL_GL_SwapWindow(SDL_Window* window) {
     reinterpret_cast<void (*)(SDL_Window*)>(dlsym(RTLD_NEXT, "SDL_GL_SwapWindow"))(window);
     reinterpret_cast<void (*)()>(SDL_GL_GetProcAddress("glFinish"))();
-    End();
+    PrintTimeAndExit();
 }
 
 // The software renderer presents through this function instead.
 extern "C" int SDL_UpdateWindowSurface(SDL_Window* window) {
     reinterpret_cast<int (*)(SDL_Window*)>(dlsym(RTLD_NEXT, "SDL_UpdateWindowSurface"))(window);
-    End();
+    PrintTimeAndExit();
     return 0;
 }

@@ -18,47 +18,48 @@ namespace bench {
 using namespace varn;
 using library::FormatText;
 
-static void Need(bool done, const std::string& what) {
-    if (done) return;
-    std::fprintf(stderr, "Cannot read or write %s\n", what.c_str());
+static void ExitOnFailure(bool succeeded, const std::string& path) {
+    if (succeeded) return;
+    std::fprintf(stderr, "Cannot read or write %s\n", path.c_str());
     std::exit(1);
 }
 
 template <class T>
 static void Save(const std::string& path, char kind, const T& record) {
-    Need(SaveRecord(path, kind, record), path);
+    ExitOnFailure(SaveRecord(path, kind, record), path);
 }
 
-static GameData Load(const std::filesystem::path& home) {
+static GameData LoadGameData(const std::filesystem::path& gameFolder) {
     GameData data;
-    data.folder = (home / "Data/").string();
-    Need(LoadBasicInfo(data, data.folder + "BasicData/Game.dat") && LoadDatabases(data) && LoadCommonEvents(data),
-         data.folder);
+    data.folder = (gameFolder / "Data/").string();
+    ExitOnFailure(
+        LoadBasicInfo(data, data.folder + "BasicData/Game.dat") && LoadDatabases(data) && LoadCommonEvents(data),
+        data.folder);
     return data;
 }
 
 static void SaveSystem(const GameData& data, const Database& system) {
-    Need(SaveDatabase(data.folder + "BasicData/SysDataBase", system), data.folder);
+    ExitOnFailure(SaveDatabase(data.folder + "BasicData/SysDataBase", system), data.folder);
 }
 
 GameCopy::GameCopy(const std::string& sample, bool inSoftware) {
     std::string folder = std::filesystem::temp_directory_path() / "varn-bench-XXXXXX";
-    Need(mkdtemp(folder.data()), folder);
-    home = folder;
-    std::filesystem::copy(sample, home, std::filesystem::copy_options::recursive);
-    std::ofstream(home / "Game.ini") << "SoftModeFlag=" << inSoftware << "\n";
+    ExitOnFailure(mkdtemp(folder.data()), folder);
+    gameFolder = folder;
+    std::filesystem::copy(sample, gameFolder, std::filesystem::copy_options::recursive);
+    std::ofstream(gameFolder / "Game.ini") << "SoftModeFlag=" << inSoftware << "\n";
 }
 
-GameCopy::~GameCopy() { std::filesystem::remove_all(home); }
+GameCopy::~GameCopy() { std::filesystem::remove_all(gameFolder); }
 
-int GameCopy::Play(const std::function<InputDevices(Game&)>& devices) const {
-    platform::SetProgramPath((home / "varn").string());
-    return RunGame({(home / "varn").string()}, devices);
+int GameCopy::Play(const std::function<InputDevices(Game&)>& getInput) const {
+    platform::SetProgramPath((gameFolder / "varn").string());
+    return RunGame({(gameFolder / "varn").string()}, getInput);
 }
 
-void GameCopy::MakeScript(const CommandList& script) {
-    GameData data = Load(home);
-    data.commonEvents.assign(1, {.start = {.kind = StartCondition::ParallelAlways}, .commands = script});
+void GameCopy::ReplaceWithScript(const CommandList& script) {
+    GameData data = LoadGameData(gameFolder);
+    data.commonEvents.assign(1, {.start = {.trigger = StartCondition::ParallelAlways}, .commands = script});
     Save(data.folder + "BasicData/CommonEvent.dat", 'C', data.commonEvents);
     Save(data.folder + "Maps/Empty.map", 'M', MapData());
     Database system = *data.databases[Database::System];
@@ -67,25 +68,25 @@ void GameCopy::MakeScript(const CommandList& script) {
     SaveSystem(data, system);
 }
 
-void GameCopy::MakeAnswering() {
-    constexpr int buttons = 2000000, confirm = 1, size = 100;
-    MakeScript(ScriptWriter()
-                   .Do(Code::ReadInput, {buttons})
-                   .When(buttons, Compare::AllBits, confirm)
-                   .Do(Code::Picture, {1, Keep, 1, size, size}, {"<SQUARE>"})
-                   .Else()
-                   .Do(Code::ErasePicture, {1})
-                   .End());
+void GameCopy::ReplaceWithKeyTest() {
+    constexpr int buttonsVariable = 2000000, confirm = 1, size = 100;
+    ReplaceWithScript(ScriptWriter()
+                          .Do(Code::ReadInput, {buttonsVariable})
+                          .If(buttonsVariable, Compare::AllBits, confirm)
+                          .Do(Code::Picture, {1, Keep, 1, size, size}, {"<SQUARE>"})
+                          .Else()
+                          .Do(Code::ErasePicture, {1})
+                          .End());
 }
 
 void GameCopy::AddMovie(const std::string& file) {
-    const std::string path = (home / "Data" / file).string(), pictures = "testsrc2=s=640x480:r=30:d=4",
-                      command = "ffmpeg -nostdin -v error -f lavfi -i " + pictures + " -q:v 7 '" + path + "'";
-    Need(std::system(command.c_str()) == 0, path);
+    const std::string path = (gameFolder / "Data" / file).string(), source = "testsrc2=s=640x480:r=30:d=4",
+                      command = "ffmpeg -nostdin -v error -f lavfi -i " + source + " -q:v 7 '" + path + "'";
+    ExitOnFailure(std::system(command.c_str()) == 0, path);
 }
 
 // Returns an image with smooth gradients and noise, like a painting.
-static library::Image Paint(library::Size size, Random& random) {
+static library::Image MakePainting(library::Size size, Random& random) {
     library::Image image = library::MakeImage(size.width, size.height, library::XRGB32);
     const double hue = random() % 100;
     for (int y = 0; y < size.height; ++y)
@@ -96,10 +97,10 @@ static library::Image Paint(library::Size size, Random& random) {
     return image;
 }
 
-void GameCopy::MakeGallery(int framesInRoom) {
-    constexpr int rooms = 5, columns = 6, pictures = 30, percent = 100 / columns;
+void GameCopy::ReplaceWithGallery(int framesPerRoom) {
+    constexpr int rooms = 5, columns = 6, pictures = 30, scalePercent = 100 / columns;
     constexpr library::Size size = {1280, 720};
-    GameData data = Load(home);
+    GameData data = LoadGameData(gameFolder);
     data.basic.screenWidth = size.width;
     data.basic.screenHeight = size.height;
     Save(data.folder + "BasicData/Game.dat", 'G', data.basic);
@@ -113,16 +114,16 @@ void GameCopy::MakeGallery(int framesInRoom) {
         for (int i = 0; i < (room ? pictures : 0); ++i) {
             const std::string file = FormatText("Pictures/Room%d-%d.png", room, i);
             if (i < 3)
-                Need(bool(library::WritePNG(data.folder + file, Paint(size, random), 6)), file);
+                ExitOnFailure(bool(library::WritePNG(data.folder + file, MakePainting(size, random), 6)), file);
             else
                 std::filesystem::copy(data.folder + FormatText("Pictures/Room%d-%d.png", room, i % 3),
                                       data.folder + file);
             const int x = i % columns * size.width / columns, y = i / columns * size.height / (pictures / columns);
-            script.Do(Code::Picture, {i + 1, Keep, 0, 1, 1, x, y, 1, 255, 0, 0, percent, percent}, {file});
+            script.Do(Code::Picture, {i + 1, Keep, 0, 1, 1, x, y, 1, 255, 0, 0, scalePercent, scalePercent}, {file});
         }
-        script.Do(Code::Wait, {framesInRoom}).Do(Code::Transfer, {room % (rooms - 1) + 1, 1, 1});
+        script.Do(Code::Wait, {framesPerRoom}).Do(Code::Transfer, {room % (rooms - 1) + 1, 1, 1});
         EventPage page;
-        page.start.kind = StartCondition::Auto;
+        page.start.trigger = StartCondition::Auto;
         page.commands = script;
         MapData map;
         map.events = {std::make_shared<const MapEvent>(MapEvent{.pages = {page}})};
@@ -135,14 +136,14 @@ void GameCopy::MakeGallery(int framesInRoom) {
 }
 
 void GameCopy::AddMaps(int count) {
-    const GameData data = Load(home);
+    const GameData data = LoadGameData(gameFolder);
     Database system = *data.databases[Database::System];
-    const int known = system[sys::Maps].Count();
-    system.Edit(sys::Maps).Resize(known + count);
+    const int originalCount = system[sys::Maps].Count();
+    system.Edit(sys::Maps).Resize(originalCount + count);
     for (int i = 0; i < count; ++i) {
         const std::string file = FormatText("Maps/More%d.map", i);
-        std::filesystem::copy(data.folder + GetText(system, sys::MapFile.Of(i % known)), data.folder + file);
-        Need(Put(system, sys::MapFile.Of(known + i), file), file);
+        std::filesystem::copy(data.folder + GetText(system, sys::MapFile.Of(i % originalCount)), data.folder + file);
+        ExitOnFailure(Put(system, sys::MapFile.Of(originalCount + i), file), file);
     }
     SaveSystem(data, system);
 }

@@ -16,20 +16,20 @@ public:
     GameCopy(const GameCopy&) = delete;
 
     // Reduces the game to an empty map and this script, which runs repeatedly.
-    void MakeScript(const varn::CommandList& script);
-    // Calls MakeScript with a script that shows picture 1, a white square at the top left, while confirm is held.
-    void MakeAnswering();
+    void ReplaceWithScript(const varn::CommandList& script);
+    // Replaces the game with a script that shows picture 1, a white square at the top left, while confirm is held.
+    void ReplaceWithKeyTest();
     void AddMovie(const std::string& file);  // generates it by running ffmpeg
     // Replaces the maps with a hall and four rooms. Each room shows 30 pictures of 1280 x 720 as soon as the hero
-    // enters, and transfers the hero to the next room after `framesInRoom` frames.
-    void MakeGallery(int framesInRoom);
+    // enters, and transfers the hero to the next room after `framesPerRoom` frames.
+    void ReplaceWithGallery(int framesPerRoom);
     void AddMaps(int count);  // adds copies of the sample's maps, each in its own file
 
-    // Runs the game until it ends, calling `devices` for each frame's input. Returns the exit status.
-    int Play(const std::function<varn::InputDevices(varn::Game&)>& devices) const;
+    // Runs the game until it ends, calling `getInput` for each frame's input. Returns the exit status.
+    int Play(const std::function<varn::InputDevices(varn::Game&)>& getInput) const;
 
 private:
-    std::filesystem::path home;
+    std::filesystem::path gameFolder;
 };
 
 }  // namespace bench

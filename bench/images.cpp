@@ -28,17 +28,17 @@ Image noise(const ColorFormat& format) {
     for (int i = 0; i < H * image.pitch; i++) image.pixels[i] = uint8_t(random() >> 8);
     return image;
 }
-const Image argb = noise(ARGB32), above = noise(ARGB32), rgb = noise(RGB24);
+const Image argb = noise(ARGB32), second = noise(ARGB32), rgb = noise(RGB24);
 Image target = MakeImage(W, H, ARGB32);
 Image large = MakeImage(2 * W, 2 * H, ARGB32), small = MakeImage(W / 2, H / 2, ARGB32);
-const std::vector<uint8_t> movie(W* H * 3 / 2, 99);
+const std::vector<uint8_t> yuvFrame(W* H * 3 / 2, 99);
 
-ImageView as(const ColorFormat& format, const ImageView& image) {
+ImageView viewAs(const ColorFormat& format, const ImageView& image) {
     ImageView view = image;
     view.format = format;
     return view;
 }
-cv::Mat matrix(const ImageView& image) {
+cv::Mat toMat(const ImageView& image) {
     return {image.height, image.width, CV_8UC4, image.pixels, size_t(image.pitch)};
 }
 
@@ -47,7 +47,7 @@ void add(const char* name, std::function<void()> work) {
                                  [work](benchmark::State& state) {
                                      work();
                                      for (auto _ : state) work();
-                                     bench::rate(state, "Mpixel/s", W * H / 1e6);
+                                     bench::SetRate(state, "Mpixel/s", W * H / 1e6);
                                  })
         ->Unit(benchmark::kMillisecond)
         ->UseRealTime();
@@ -59,7 +59,7 @@ void addFilter(const std::string& name, const ImageFilter& filter, int divisor =
     add((name + "/own").c_str(), [=]() mutable { (void)FilterImage(argb, result, filter); });
 }
 void addBlend(const std::string& name, BlendType type) {
-    add((name + "/own").c_str(), [type] { (void)FilterImage(target, target, BlendOver{type}, &above); });
+    add((name + "/own").c_str(), [type] { (void)FilterImage(target, target, BlendOver{type}, &second); });
 }
 
 // ---- peers ----
@@ -69,7 +69,7 @@ pixman_image_t* pixmanImage(const ImageView& image) {
                                     reinterpret_cast<uint32_t*>(image.pixels), image.pitch);
 }
 void addPixman(const std::string& name, pixman_op_t operation) {
-    static pixman_image_t *source = pixmanImage(above), *result = pixmanImage(target);
+    static pixman_image_t *source = pixmanImage(second), *result = pixmanImage(target);
     add((name + "/pixman").c_str(),
         [operation] { pixman_image_composite32(operation, source, nullptr, result, 0, 0, 0, 0, 0, 0, W, H); });
 }
@@ -77,8 +77,8 @@ void addPixman(const std::string& name, pixman_op_t operation) {
 void addScales(const std::string& name, const ImageView& result, const ImageFilter& filter, int openCV, int swscale) {
     const auto to = std::make_shared<ImageView>(result);
     add((name + "/OpenCV").c_str(), [=] {
-        cv::Mat scaled = matrix(*to);
-        cv::resize(matrix(argb), scaled, scaled.size(), 0, 0, openCV);
+        cv::Mat scaled = toMat(*to);
+        cv::resize(toMat(argb), scaled, scaled.size(), 0, 0, openCV);
     });
     add((name + "/swscale").c_str(), [=, context = (SwsContext*)nullptr]() mutable {
         if (!context)
@@ -97,40 +97,40 @@ int main(int argc, char** argv) {
     add("32-bit, swap red and blue/memcpy", copy);
     add("32-bit, swap red and blue/libyuv", [] { libyuv::ARGBToABGR(argb.pixels, W * 4, target.pixels, W * 4, W, H); });
     add("32-bit, swap red and blue/own", [] {
-        ImageView reversed = as(ABGR32, target);
+        ImageView reversed = viewAs(ABGR32, target);
         CopyImage(argb, reversed);
     });
     add("32-bit, add alpha/memcpy", copy);
-    add("32-bit, add alpha/own", [] { CopyImage(as(XRGB32, argb), target); });
+    add("32-bit, add alpha/own", [] { CopyImage(viewAs(XRGB32, argb), target); });
     add("24-bit to 32-bit/memcpy", copy);
     add("24-bit to 32-bit/libyuv", [] { libyuv::RGB24ToARGB(rgb.pixels, W * 3, target.pixels, W * 4, W, H); });
     add("24-bit to 32-bit/own", [] { CopyImage(rgb, target); });
 
-    const uint8_t *y = movie.data(), *u = y + W * H, *v = u + W * H / 4;
+    const uint8_t *y = yuvFrame.data(), *u = y + W * H, *v = u + W * H / 4;
     add("YuvToRgb/libyuv", [=] { libyuv::I420ToARGB(y, W, u, W / 2, v, W / 2, target.pixels, W * 4, W, H); });
     add("YuvToRgb/own", [=] {
         ConvertYuv({.width = W, .height = H, .y = {y, W}, .u = {u, W / 2}, .v = {v, W / 2}}, target);
     });
 
-    add("Invert/OpenCV", [] { cv::bitwise_not(matrix(argb), matrix(target)); });
+    add("Invert/OpenCV", [] { cv::bitwise_not(toMat(argb), toMat(target)); });
     addFilter("Invert", Invert{});
     add("Level/OpenCV",
-        [table = cv::Mat(1, 256, CV_8UC1, cv::Scalar(7))] { cv::LUT(matrix(argb), table, matrix(target)); });
+        [table = cv::Mat(1, 256, CV_8UC1, cv::Scalar(7))] { cv::LUT(toMat(argb), table, toMat(target)); });
     addFilter("Level", Level{.minimum = 10, .maximum = 200, .gamma = 120});
 
-    const uint8_t *below = argb.pixels, *over = above.pixels;
+    const uint8_t *from = argb.pixels, *over = second.pixels;
     uint8_t* to = target.pixels;
     add("Multiple/libyuv", [=] { libyuv::ARGBMultiply(to, W * 4, over, W * 4, to, W * 4, W, H); });
-    add("Multiple/OpenCV", [] { cv::multiply(matrix(target), matrix(above), matrix(target), 1 / 255.); });
+    add("Multiple/OpenCV", [] { cv::multiply(toMat(target), toMat(second), toMat(target), 1 / 255.); });
     addPixman("Multiple", PIXMAN_OP_MULTIPLY);
-    addBlend("Multiple", BlendType::Multiple);
+    addBlend("Multiple", BlendType::Multiply);
     add("Add/libyuv", [=] { libyuv::ARGBAdd(to, W * 4, over, W * 4, to, W * 4, W, H); });
-    add("Add/OpenCV", [] { cv::add(matrix(target), matrix(above), matrix(target)); });
+    add("Add/OpenCV", [] { cv::add(toMat(target), toMat(second), toMat(target)); });
     addPixman("Add", PIXMAN_OP_ADD);
     addBlend("Add", BlendType::Add);
     add("Normal/libyuv", [=] { libyuv::ARGBBlend(over, W * 4, to, W * 4, to, W * 4, W, H); });
     add("Normal/OpenCV, constant alpha",
-        [] { cv::addWeighted(matrix(target), .4, matrix(above), .6, 0, matrix(target)); });
+        [] { cv::addWeighted(toMat(target), .4, toMat(second), .6, 0, toMat(target)); });
     addPixman("Normal", PIXMAN_OP_OVER);
     addBlend("Normal", BlendType::Normal);
     const struct {
@@ -148,11 +148,11 @@ int main(int argc, char** argv) {
         addBlend(blend.name, blend.type);
     }
 
-    add("Mono/libyuv", [=] { libyuv::ARGBGrayTo(below, W * 4, to, W * 4, W, H); });
+    add("Mono/libyuv", [=] { libyuv::ARGBGrayTo(from, W * 4, to, W * 4, W, H); });
     addFilter("Mono", Mono{});
-    add("PremultipliedAlpha/libyuv", [=] { libyuv::ARGBAttenuate(below, W * 4, to, W * 4, W, H); });
+    add("PremultipliedAlpha/libyuv", [=] { libyuv::ARGBAttenuate(from, W * 4, to, W * 4, W, H); });
     addFilter("PremultipliedAlpha", PremultipliedAlpha{});
-    add("InterpolatedAlpha/libyuv", [=] { libyuv::ARGBUnattenuate(below, W * 4, to, W * 4, W, H); });
+    add("InterpolatedAlpha/libyuv", [=] { libyuv::ARGBUnattenuate(from, W * 4, to, W * 4, W, H); });
     addFilter("InterpolatedAlpha", InterpolatedAlpha{});
 
     for (const int divisor : {2, 4, 8}) {
@@ -160,10 +160,10 @@ int main(int argc, char** argv) {
         const int width = W / divisor, height = H / divisor;
         if (divisor < 8)  // at 8, libyuv samples only four pixels of each block
             add((name + "/libyuv").c_str(),
-                [=] { libyuv::ARGBScale(below, W * 4, W, H, to, width * 4, width, height, libyuv::kFilterBox); });
+                [=] { libyuv::ARGBScale(from, W * 4, W, H, to, width * 4, width, height, libyuv::kFilterBox); });
         add((name + "/OpenCV").c_str(), [=] {
             cv::Mat smaller(height, width, CV_8UC4, to);
-            cv::resize(matrix(argb), smaller, smaller.size(), 0, 0, cv::INTER_AREA);
+            cv::resize(toMat(argb), smaller, smaller.size(), 0, 0, cv::INTER_AREA);
         });
         addFilter(name, DownScale{divisor}, divisor);
     }
@@ -174,18 +174,18 @@ int main(int argc, char** argv) {
         addScales("Lanczos3" + name, result, Lanczos3{size}, cv::INTER_LANCZOS4, SWS_LANCZOS);
     }
 
-    add("Hsb/OpenCV, HLS round trip only", [hsl = cv::Mat(), back = cv::Mat()]() mutable {
-        cv::cvtColor(matrix(argb), hsl, cv::COLOR_BGR2HLS);
-        cv::cvtColor(hsl, back, cv::COLOR_HLS2BGR);
+    add("Hsb/OpenCV, HLS round trip only", [hsl = cv::Mat(), roundTripped = cv::Mat()]() mutable {
+        cv::cvtColor(toMat(argb), hsl, cv::COLOR_BGR2HLS);
+        cv::cvtColor(hsl, roundTripped, cv::COLOR_HLS2BGR);
     });
     addFilter("Hsb", Hsb{.hue = 30, .saturation = 20, .brightness = 10});
-    for (int reach : {8, 16, 32}) {
-        const std::string name = "Gauss " + std::to_string(reach);
-        const int taps = 4 * (reach / 2 - 1) + 1;
+    for (int pixelWidth : {8, 16, 32}) {
+        const std::string name = "Gauss " + std::to_string(pixelWidth);
+        const int taps = 4 * (pixelWidth / 2 - 1) + 1;
         add((name + "/OpenCV").c_str(), [taps] {
-            cv::GaussianBlur(matrix(argb), matrix(target), {taps, taps}, 3, 3, cv::BORDER_REPLICATE);
+            cv::GaussianBlur(toMat(argb), toMat(target), {taps, taps}, 3, 3, cv::BORDER_REPLICATE);
         });
-        addFilter(name, Gauss{reach, 800});
+        addFilter(name, Gauss{pixelWidth, 800});
     }
-    return bench::run(argc, argv);
+    return bench::RunBenchmarks(argc, argv);
 }

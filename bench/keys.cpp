@@ -32,17 +32,17 @@ constexpr int Size = 100;  // side of the square, in pixels
 constexpr microseconds Frame(16667);
 
 // Runs a minimal 60 fps loop.
-int RunBareLoop(bool onDevice) {
+int RunBareLoop(bool onGpu) {
     SDL_Init(SDL_INIT_VIDEO);
-    SDL_Window* window = SDL_CreateWindow("bare", 0, 0, 640, 480, onDevice ? SDL_WINDOW_OPENGL : 0);
-    if (onDevice) SDL_GL_CreateContext(window);
+    SDL_Window* window = SDL_CreateWindow("bare", 0, 0, 640, 480, onGpu ? SDL_WINDOW_OPENGL : 0);
+    if (onGpu) SDL_GL_CreateContext(window);
     bool down = false;
     for (auto next = Clock::now();; std::this_thread::sleep_until(next += Frame)) {
         for (SDL_Event event; SDL_PollEvent(&event);) {
             if (event.type == SDL_QUIT) return 0;
             if (event.type == SDL_KEYDOWN || event.type == SDL_KEYUP) down = event.type == SDL_KEYDOWN;
         }
-        if (onDevice) {
+        if (onGpu) {
             glClearColor(down, down, down, 1);
             glClear(GL_COLOR_BUFFER_BIT);
             SDL_GL_SwapWindow(window);
@@ -53,22 +53,22 @@ int RunBareLoop(bool onDevice) {
     }
 }
 
-int RunGame(const char* sample, bool onDevice) {
-    platform::UseLargePages();
+int RunGame(const char* sample, bool onGpu) {
+    platform::UseHugePages();
     platform::AssumeGpu();
-    bench::GameCopy game(sample, !onDevice);
-    game.MakeAnswering();
+    bench::GameCopy game(sample, !onGpu);
+    game.ReplaceWithKeyTest();
     return game.Play({});
 }
 
 class Program {
 public:
-    Program(std::vector<std::string> words, bool waitsForDisplay) {
-        std::vector<char*> arguments;
-        for (std::string& word : words) arguments.push_back(word.data());
-        arguments.push_back(nullptr);
-        if (waitsForDisplay) setenv("LD_PRELOAD", DISPLAY_60_HZ, 1);
-        if (posix_spawnp(&id, arguments[0], nullptr, nullptr, arguments.data(), environ)) id = 0;
+    Program(std::vector<std::string> command, bool withVsync) {
+        std::vector<char*> argv;
+        for (std::string& word : command) argv.push_back(word.data());
+        argv.push_back(nullptr);
+        if (withVsync) setenv("LD_PRELOAD", DISPLAY_60_HZ, 1);
+        if (posix_spawnp(&id, argv[0], nullptr, nullptr, argv.data(), environ)) id = 0;
         unsetenv("LD_PRELOAD");
     }
     ~Program() {
@@ -79,53 +79,53 @@ public:
     pid_t id = 0;
 };
 
-Display* screen;  // kept open, because a virtual X server resets when its last client disconnects
+Display* display;  // kept open, because a virtual X server resets when its last client disconnects
 
 // Presses Enter and watches one pixel of a program's window.
-class Player {
+class LatencyProbe {
 public:
     // Waits for the window to appear and respond, then for a few more seconds, because the game's clock synchronises
     // with the display gradually.
-    explicit Player(pid_t program) : program(program) {
+    explicit LatencyProbe(pid_t program) : program(program) {
         XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });  // a window may close while being queried
-        for (const auto end = Clock::now() + std::chrono::seconds(20); !answers && Clock::now() < end;) {
-            window = FindWindow(DefaultRootWindow(screen));
-            if (window) XSetInputFocus(screen, window, RevertToPointerRoot, CurrentTime);
-            answers = window && Press() > 0;
+        for (const auto end = Clock::now() + std::chrono::seconds(20); !responds && Clock::now() < end;) {
+            window = FindWindow(DefaultRootWindow(display));
+            if (window) XSetInputFocus(display, window, RevertToPointerRoot, CurrentTime);
+            responds = window && MeasureResponse() > 0;
         }
         std::this_thread::sleep_for(std::chrono::seconds(3));
     }
-    ~Player() {
-        if (down) XTestFakeKeyEvent(screen, enter, False, CurrentTime);
-        XFlush(screen);
+    ~LatencyProbe() {
+        if (down) XTestFakeKeyEvent(display, enter, False, CurrentTime);
+        XFlush(display);
     }
-    Player(const Player&) = delete;
+    LatencyProbe(const LatencyProbe&) = delete;
 
-    bool answers = false;
+    bool responds = false;
 
     // Presses or releases the key. Returns the seconds until the pixel changes, or 0 if it doesn't within 300 ms.
-    double Press() {
+    double MeasureResponse() {
         std::this_thread::sleep_for(3 * Frame + Frame * (random() % 1000) / 1000);
-        const unsigned long before = Pixel();
+        const unsigned long before = ReadPixel();
         const auto start = Clock::now();
-        XTestFakeKeyEvent(screen, enter, down = !down, CurrentTime);
-        XFlush(screen);
+        XTestFakeKeyEvent(display, enter, down = !down, CurrentTime);
+        XFlush(display);
         while (Clock::now() < start + milliseconds(300)) {
             std::this_thread::sleep_for(microseconds(100));
-            if (Pixel() != before) return std::chrono::duration<double>(Clock::now() - start).count();
+            if (ReadPixel() != before) return std::chrono::duration<double>(Clock::now() - start).count();
         }
         return 0;
     }
 
 private:
-    const KeyCode enter = XKeysymToKeycode(screen, XStringToKeysym("Return"));
+    const KeyCode enter = XKeysymToKeycode(display, XStringToKeysym("Return"));
     const pid_t program;
     Window window = 0;
     bool down = false;
     bench::Random random{uint32_t(program)};
 
-    unsigned long Pixel() {
-        XImage* const image = XGetImage(screen, window, Size / 2, Size / 2, 1, 1, AllPlanes, ZPixmap);
+    unsigned long ReadPixel() {
+        XImage* const image = XGetImage(display, window, Size / 2, Size / 2, 1, 1, AllPlanes, ZPixmap);
         if (!image) return 0;
         const unsigned long pixel = XGetPixel(image, 0, 0);
         XDestroyImage(image);
@@ -134,12 +134,12 @@ private:
 
     bool IsShownByProgram(Window candidate) {
         XWindowAttributes attributes;
-        if (!XGetWindowAttributes(screen, candidate, &attributes) || attributes.map_state != IsViewable) return false;
+        if (!XGetWindowAttributes(display, candidate, &attributes) || attributes.map_state != IsViewable) return false;
         Atom type;
         int bits;
         unsigned long count = 0, left;
         unsigned char* value = nullptr;
-        XGetWindowProperty(screen, candidate, XInternAtom(screen, "_NET_WM_PID", False), 0, 1, False, XA_CARDINAL,
+        XGetWindowProperty(display, candidate, XInternAtom(display, "_NET_WM_PID", False), 0, 1, False, XA_CARDINAL,
                            &type, &bits, &count, &left, &value);
         const bool same = count == 1 && *reinterpret_cast<long*>(value) == program;
         if (value) XFree(value);
@@ -150,48 +150,48 @@ private:
         if (IsShownByProgram(within)) return within;
         Window root, parent, *children = nullptr, found = 0;
         unsigned count = 0;
-        if (!XQueryTree(screen, within, &root, &parent, &children, &count)) return 0;
+        if (!XQueryTree(display, within, &root, &parent, &children, &count)) return 0;
         for (unsigned i = 0; i < count && !found; ++i) found = FindWindow(children[i]);
         if (children) XFree(children);
         return found;
     }
 };
 
-void AnswerKeys(benchmark::State& state, const std::vector<std::string>& words, bool waitsForDisplay) {
-    const Program program(words, waitsForDisplay);
-    Player player(program.id);
+void MeasureLatency(benchmark::State& state, const std::vector<std::string>& command, bool withVsync) {
+    const Program program(command, withVsync);
+    LatencyProbe probe(program.id);
     double total = 0;
     for (auto _ : state) {
-        const double time = player.answers ? player.Press() : 0;
+        const double time = probe.responds ? probe.MeasureResponse() : 0;
         if (!time) return state.SkipWithError("no response to the key");
         state.SetIterationTime(time);
         total += time;
     }
-    bench::rate(state, "responses/s", 1);
+    bench::SetRate(state, "responses/s", 1);
     state.counters["ms"] = total * 1000 / double(state.iterations());
 }
 
-void Measure(const char* name, const std::vector<std::string>& words, bool waitsForDisplay = false) {
-    benchmark::RegisterBenchmark(name, AnswerKeys, words, waitsForDisplay)->Iterations(30)->UseManualTime();
+void AddLatencyBenchmark(const char* name, const std::vector<std::string>& command, bool withVsync = false) {
+    benchmark::RegisterBenchmark(name, MeasureLatency, command, withVsync)->Iterations(30)->UseManualTime();
 }
 
 }  // namespace
 
 int main(int count, char** arguments) {
-    const std::string self = "/proc/self/exe", what = count > 2 ? arguments[1] : "";
-    const bool onDevice = count > 3;
-    if (what == "--bare") return RunBareLoop(onDevice);
-    if (what == "--game") return RunGame(arguments[2], onDevice);
+    const std::string self = "/proc/self/exe", mode = count > 2 ? arguments[1] : "";
+    const bool onGpu = count > 3;
+    if (mode == "--bare") return RunBareLoop(onGpu);
+    if (mode == "--game") return RunGame(arguments[2], onGpu);
     if (count < 2) return std::fprintf(stderr, "Usage: %s GAME_FOLDER\n", *arguments), 2;
-    if (!(screen = XOpenDisplay(nullptr))) return std::fputs("Cannot connect to an X server.\n", stderr), 1;
+    if (!(display = XOpenDisplay(nullptr))) return std::fputs("Cannot connect to an X server.\n", stderr), 1;
     const std::string sample = arguments[1];
-    Measure("input latency, software/own", {self, "--game", sample});
-    Measure("input latency, software/bare SDL2 loop", {self, "--bare", sample});
-    Measure("input latency, GPU/own", {self, "--game", sample, "device"});
-    Measure("input latency, GPU/bare SDL2 loop", {self, "--bare", sample, "device"});
-    Measure("input latency, vsync/own", {self, "--game", sample, "device"}, true);
-    Measure("input latency, vsync/LÖVE", {"love", LOVE_PROGRAM}, true);
+    AddLatencyBenchmark("input latency, software/own", {self, "--game", sample});
+    AddLatencyBenchmark("input latency, software/bare SDL2 loop", {self, "--bare", sample});
+    AddLatencyBenchmark("input latency, GPU/own", {self, "--game", sample, "gpu"});
+    AddLatencyBenchmark("input latency, GPU/bare SDL2 loop", {self, "--bare", sample, "gpu"});
+    AddLatencyBenchmark("input latency, vsync/own", {self, "--game", sample, "gpu"}, true);
+    AddLatencyBenchmark("input latency, vsync/LÖVE", {"love", LOVE_PROGRAM}, true);
     char repetitions[] = "--benchmark_repetitions=5";
     arguments[1] = repetitions;
-    return bench::run(count, arguments);
+    return bench::RunBenchmarks(count, arguments);
 }

@@ -31,14 +31,14 @@ using namespace varn;
 
 constexpr int Width = 100, Height = 75, Walkers = 1000, Tile = 32, ViewWidth = 640, ViewHeight = 480;
 
-std::vector<uint32_t> Pixels(int width, int height) {
+std::vector<uint32_t> MakeTestPixels(int width, int height) {
     std::vector<uint32_t> pixels(size_t(width * height));
     for (size_t i = 0; i < pixels.size(); ++i) pixels[i] = (i % 7 ? 0xFF000000u : 0u) | uint32_t(i * 2654435761u) >> 8;
     return pixels;
 }
 
 struct World {
-    const DrawnWindow window{{ViewWidth, ViewHeight}};
+    const RenderWindow window{{ViewWidth, ViewHeight}};
     Game game;
     GameData& data = game.data;
 
@@ -74,15 +74,15 @@ struct World {
         }
         game.state.people->hero = Player(data.basic);
         OpenMap(game, 0, map);
-        game.state.map.x.display = 40 * Tile * 4;
-        game.state.map.y.display = 30 * Tile * 4;
+        game.state.map.x.viewPosition = 40 * Tile * 4;
+        game.state.map.y.viewPosition = 30 * Tile * 4;
     }
     ~World() {
         game.now.screen.map = {};
         game.images = {};
     }
     void AddImage(const char* name, int width, int height) {
-        auto pixels = Pixels(width, height);
+        auto pixels = MakeTestPixels(width, height);
         library::ImageView image{library::ARGB32, width, height, width * 4, reinterpret_cast<uint8_t*>(pixels.data())};
         game.images->images[name] = std::make_shared<const Texture>(
             Texture{library::OwnedHandle(library::MakeTexture(image).ValueOr(-1)), {width, height}});
@@ -115,7 +115,7 @@ struct Sdl {
         renderer = SDL_CreateRenderer(window, -1, SDL_RENDERER_ACCELERATED);
         for (auto& texture : textures) {
             texture = SDL_CreateTexture(renderer, SDL_PIXELFORMAT_ARGB8888, SDL_TEXTUREACCESS_STATIC, 256, 256);
-            SDL_UpdateTexture(texture, nullptr, Pixels(256, 256).data(), 256 * 4);
+            SDL_UpdateTexture(texture, nullptr, MakeTestPixels(256, 256).data(), 256 * 4);
             SDL_SetTextureBlendMode(texture, SDL_BLENDMODE_BLEND);
         }
     }
@@ -147,10 +147,10 @@ void Measure(benchmark::State& state, Frame frame) {
     for (int i = 0; i < 30; ++i) frame();
     const double start = CpuNow();
     for (auto _ : state) frame();
-    const double each = (CpuNow() - start) / double(state.iterations());
-    bench::rate(state, "frames/s", 1);
-    state.counters["us per frame"] = each / 1000;
-    state.counters["% of a core"] = each * 60 / 1e7;
+    const double timePerFrame = (CpuNow() - start) / double(state.iterations());
+    bench::SetRate(state, "frames/s", 1);
+    state.counters["us per frame"] = timePerFrame / 1000;
+    state.counters["% of a core"] = timePerFrame * 60 / 1e7;
 }
 
 void Add(const char* name, void (*frame)(World&)) {
@@ -163,7 +163,7 @@ void Add(const char* name, void (*frame)(World&)) {
 }  // namespace
 
 int main(int argc, char** argv) {
-    KeepMemory();
+    KeepFreedMemory();
     if (SDL_Init(SDL_INIT_VIDEO)) return std::fprintf(stderr, "%s\n", SDL_GetError()), 1;
     Add("character movement/own", [](World& world) { world.Update(); });
     Add("map drawing/own", [](World& world) {
@@ -179,5 +179,5 @@ int main(int argc, char** argv) {
         world.Draw();
         library::hardware::Flush();
     });
-    return bench::run(argc, argv);
+    return bench::RunBenchmarks(argc, argv);
 }

@@ -45,18 +45,18 @@ double CpuNow() {
     clock_gettime(CLOCK_THREAD_CPUTIME_ID, &t);
     return t.tv_sec + t.tv_nsec * 1e-9;
 }
-void Time(benchmark::State& state, const std::function<void()>& prepare, const std::function<void()>& work) {
-    const auto once = [&] {
+void MeasureCpuTime(benchmark::State& state, const std::function<void()>& prepare, const std::function<void()>& work) {
+    const auto runOnce = [&] {
         prepare();
         const double start = CpuNow();
         work();
         return CpuNow() - start;
     };
-    once();  // warm-up: rasterises the glyphs
-    for (auto _ : state) state.SetIterationTime(once());
+    runOnce();  // warm-up: rasterises the glyphs
+    for (auto _ : state) state.SetIterationTime(runOnce());
 }
 
-std::string Written() {
+std::string MakeFormattedText() {
     std::string text;
     for (const auto& line : Lines) {
         if (!text.empty()) text += '\n';
@@ -82,20 +82,20 @@ void WithGame(const std::function<void(varn::Game&, std::string text)>& use) {
         colors.entries.push_back({.numbers = {int(color >> 16), int(color >> 8 & 255), int(color & 255)}});
     game->data.basic.strings[varn::BasicInfo::FontFaces] = Face;
     varn::SetupFontFaces(*game);
-    use(*game, varn::ExpandEscapeCodes(*game, Written()));
+    use(*game, varn::ExpandEscapeCodes(*game, MakeFormattedText()));
     game = nullptr;
     library::EndLibrary();
 }
 
 void DrawOwn(benchmark::State& state) {
-    WithGame([&](varn::Game& game, const std::string& prepared) {
+    WithGame([&](varn::Game& game, const std::string& expandedText) {
         std::vector<varn::TextState> texts(Texts);
         for (int i = 0; i < Texts; ++i) {
             texts[i].position = {float(i % 4 * 320), float(i / 4 * 52)};
-            texts[i].SetText(prepared, true);
+            texts[i].SetText(expandedText, true);
         }
         int frame = 0;
-        Time(
+        MeasureCpuTime(
             state,
             [&] {
                 library::PresentFrame();
@@ -110,7 +110,7 @@ void DrawOwn(benchmark::State& state) {
                     }
             });
     });
-    bench::rate(state, "frames/ms", Passes * 1e-3);
+    bench::SetRate(state, "frames/ms", Passes * 1e-3);
 }
 
 void DrawWithImGui(benchmark::State& state) {
@@ -129,22 +129,22 @@ void DrawWithImGui(benchmark::State& state) {
     ImGui::NewFrame();
     ImDrawList list(ImGui::GetDrawListSharedData());
 
-    struct Placed {  // the layout is computed only once, as in our implementation
+    struct PositionedRun {  // the layout is computed only once, as in our implementation
         const Run* run;
         ImFont* font;
-        ImVec2 place;
+        ImVec2 position;
     };
-    std::vector<Placed> placed;
+    std::vector<PositionedRun> positionedRuns;
     for (int i = 0; i < Texts; ++i)
         for (int line = 0; line < 2; ++line) {
             float x = float(i % 4 * 320);
             for (const Run& run : Lines[line]) {
                 ImFont* font = run.size == Size ? small : large;
-                placed.push_back({&run, font, {x, float(i / 4 * 52 + line * 26)}});
+                positionedRuns.push_back({&run, font, {x, float(i / 4 * 52 + line * 26)}});
                 x += font->CalcTextSizeA(float(run.size), 1e9f, 0, run.text).x;
             }
         }
-    Time(
+    MeasureCpuTime(
         state,
         [&] {
             list._ResetForNewFrame();
@@ -153,20 +153,20 @@ void DrawWithImGui(benchmark::State& state) {
         },
         [&] {
             for (int pass = 0; pass < Passes; ++pass)
-                for (const auto& [run, font, place] : placed)
-                    list.AddText(font, float(run->size), place, Colors[run->color] | 0xFF000000, run->text);
+                for (const auto& [run, font, position] : positionedRuns)
+                    list.AddText(font, float(run->size), position, Colors[run->color] | 0xFF000000, run->text);
         });
     ImGui::EndFrame();
     ImGui::DestroyContext();
-    bench::rate(state, "frames/ms", Passes * 1e-3);
+    bench::SetRate(state, "frames/ms", Passes * 1e-3);
 }
 
 void LayOutOwn(benchmark::State& state) {
-    WithGame([&](varn::Game& game, const std::string& prepared) {
-        Time(
-            state, [] {}, [&] { benchmark::DoNotOptimize(varn::MakeTextLayout(game, prepared, false)); });
+    WithGame([&](varn::Game& game, const std::string& expandedText) {
+        MeasureCpuTime(
+            state, [] {}, [&] { benchmark::DoNotOptimize(varn::MakeTextLayout(game, expandedText, false)); });
     });
-    bench::rate(state, "texts/ms", 1e-3);
+    bench::SetRate(state, "texts/ms", 1e-3);
 }
 
 void LayOutWithQt(benchmark::State& state) {
@@ -185,7 +185,7 @@ void LayOutWithQt(benchmark::State& state) {
         }
         text += QChar::LineSeparator;
     }
-    Time(
+    MeasureCpuTime(
         state, [] {},
         [&] {
             QTextLayout layout(text);
@@ -196,16 +196,16 @@ void LayOutWithQt(benchmark::State& state) {
             layout.endLayout();
             benchmark::DoNotOptimize(layout.boundingRect());
         });
-    bench::rate(state, "texts/ms", 1e-3);
+    bench::SetRate(state, "texts/ms", 1e-3);
 }
 
 }  // namespace
 
 int main(int argc, char** argv) {
-    KeepMemory();
+    KeepFreedMemory();
     setenv("QT_QPA_PLATFORM", "offscreen", 1);
     QGuiApplication application(argc, argv);
-    bench::useOneCore();
+    bench::UseOneCore();
     const auto add = [](const char* name, auto run) {
         benchmark::RegisterBenchmark(name, run)->UseManualTime()->Iterations(100);  // the untimed present is slow
     };
@@ -213,5 +213,5 @@ int main(int argc, char** argv) {
     add("draw 50 texts/own", DrawOwn);
     add("text layout/Qt", LayOutWithQt);
     add("text layout/own", LayOutOwn);
-    return bench::run(argc, argv);
+    return bench::RunBenchmarks(argc, argv);
 }

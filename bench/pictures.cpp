@@ -51,7 +51,7 @@ void Measure(
         state.SetIterationTime(CpuNow() - start);
         after();
     }
-    bench::rate(state, "frames/ms", 1e-3);
+    bench::SetRate(state, "frames/ms", 1e-3);
 }
 
 void DrawWithImGui(benchmark::State& state) {
@@ -105,7 +105,7 @@ void DrawOwn(benchmark::State& state, bool flush) {
         }
         for (int i = 0; i < Count; ++i) {
             PictureShow show = {.source = std::to_string(i % Files) + ".png",
-                                .look = {.positions = {{{i * 37 % 600, i * 61 % 440}}}, .opacity = 255, .blend = 0}};
+                                .changes = {.positions = {{{i * 37 % 600, i * 61 % 440}}}, .opacity = 255, .blend = 0}};
             if (IsText(i)) show.kind = PictureKind::Text, show.source = Line;
             ShowPictures(game, i, i, show);
             if (!Moves(i)) continue;
@@ -133,14 +133,14 @@ void DrawOwn(benchmark::State& state, bool flush) {
 }  // namespace
 
 int main(int argc, char** argv) {
-    KeepMemory();
-    bench::useOneCore();
-    platform::UseLargePages();  // as the game runtime does
+    KeepFreedMemory();
+    bench::UseOneCore();
+    platform::UseHugePages();  // as the game runtime does
     const auto add = [](const char* name, auto run) {
         benchmark::RegisterBenchmark(name, run)->UseManualTime()->Iterations(30);  // the untimed present is slow
     };
     add("1000 pictures/Dear ImGui", DrawWithImGui);
     add("1000 pictures/own", [](benchmark::State& state) { DrawOwn(state, false); });
     add("1000 pictures/own with flush", [](benchmark::State& state) { DrawOwn(state, true); });
-    return bench::run(argc, argv);
+    return bench::RunBenchmarks(argc, argv);
 }

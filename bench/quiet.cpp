@@ -16,17 +16,17 @@ namespace {
 
 using namespace varn;
 
-class Rest {
+class CpuMeter {
 public:
-    static constexpr int Begins = 120, Ends = Begins + 600;  // frames
+    static constexpr int StartFrame = 120, EndFrame = StartFrame + 600;
 
     // Counts a frame. When the measurement is complete, prints the result and returns false.
-    bool GoesOn(const char* where) {
-        if (frames == Begins) clock = std::chrono::steady_clock::now(), cpu = std::clock();
-        if (frames++ < Ends) return true;
-        const std::chrono::duration<double> time = std::chrono::steady_clock::now() - clock;
-        std::printf("%-32s %5.2f %% of one core\n", where,
-                    100 * double(std::clock() - cpu) / CLOCKS_PER_SEC / time.count());
+    bool ContinueMeasuring(const char* label) {
+        if (frames == StartFrame) startTime = std::chrono::steady_clock::now(), startCpuTime = std::clock();
+        if (frames++ < EndFrame) return true;
+        const std::chrono::duration<double> time = std::chrono::steady_clock::now() - startTime;
+        std::printf("%-32s %5.2f %% of one core\n", label,
+                    100 * double(std::clock() - startCpuTime) / CLOCKS_PER_SEC / time.count());
         std::fflush(stdout);
         frames = 0;
         return false;
@@ -34,25 +34,26 @@ public:
 
 private:
     int frames = 0;
-    std::chrono::steady_clock::time_point clock;
-    std::clock_t cpu = 0;
+    std::chrono::steady_clock::time_point startTime;
+    std::clock_t startCpuTime = 0;
 };
 
 int Play(const char* folder, bool inSoftware) {
     // The start of the playthrough, up to Mira's question.
-    const std::vector<Stretch> walk(SampleWalk.begin(), SampleWalk.begin() + 2);
+    const std::vector<PlaythroughSection> sections(SamplePlaythrough.begin(), SamplePlaythrough.begin() + 2);
     std::optional<SamplePlayer> player;
-    Rest rest;
+    CpuMeter cpuMeter;
     bool failed = false;
     const int result = bench::GameCopy(folder, inSoftware).Play([&](Game& game) {
         InputDevices devices;
         devices.active = true;
         if (!player) {
-            if (!rest.GoesOn(inSoftware ? "title, software" : "title, GPU"))
-                player.emplace(PlayWalk(game, walk, [&](const std::string& error) { failed |= !error.empty(); }));
+            if (!cpuMeter.ContinueMeasuring(inSoftware ? "title, software" : "title, GPU"))
+                player.emplace(
+                    PlaySections(game, sections, [&](const std::string& error) { failed |= !error.empty(); }));
         } else if (!player->Done()) {
             if (const Key key = player->NextKey(); key != Key::None) devices.keys[key] = true;
-        } else if (failed || !rest.GoesOn(inSoftware ? "message, software" : "message, GPU")) {
+        } else if (failed || !cpuMeter.ContinueMeasuring(inSoftware ? "message, software" : "message, GPU")) {
             game.now.outcome = Outcome::Quit;
         }
         return devices;
@@ -64,7 +65,7 @@ int Play(const char* folder, bool inSoftware) {
 
 int main(int count, char** arguments) {
     if (count != 2) return std::fprintf(stderr, "Usage: %s GAME_FOLDER\n", *arguments), 2;
-    platform::UseLargePages();
+    platform::UseHugePages();
     platform::AssumeGpu();
     return Play(arguments[1], true) || Play(arguments[1], false);
 }

@@ -59,7 +59,7 @@ void DrawPages(
     };
     drawPage();  // warm-up: rasterises the glyphs
     for (auto _ : state) state.SetIterationTime(drawPage());
-    bench::rate(state, "pages/ms", 1e-3);
+    bench::SetRate(state, "pages/ms", 1e-3);
 }
 
 void DrawWithImGui(benchmark::State& state) {
@@ -92,8 +92,8 @@ void DrawWithImGui(benchmark::State& state) {
     ImGui::DestroyContext();
 }
 
-enum Part { Queue, Flush, FlushClipped };
-void DrawOwn(benchmark::State& state, bool vertical, Part part) {
+enum TimedWork { Queue, Flush, FlushClipped };
+void DrawOwn(benchmark::State& state, bool vertical, TimedWork timedWork) {
     using namespace library;
     if (!ChangeScreenMode({1280, 720})) std::abort();
     if (!StartWindow() || !StartGraphics()) std::abort();
@@ -108,14 +108,14 @@ void DrawOwn(benchmark::State& state, bool vertical, Part part) {
         [&] {
             PresentFrame();
             ClearScreen();
-            if (part == FlushClipped) hardware::Flush(), ClipToOnePixel();
+            if (timedWork == FlushClipped) hardware::Flush(), ClipToOnePixel();
             DrawBox({0, 0, 1, 1}, FromARGB(uint32_t(++frame)));  // identical frames are skipped
         },
         [&](int x, int y, const std::string& character) {
             DrawText(character, {x, y}, {.font = font, .vertical = vertical});
         },
         [&] {
-            if (part != Queue) hardware::Flush();
+            if (timedWork != Queue) hardware::Flush();
         });
     EndFonts();
     EndGraphics();
@@ -125,8 +125,8 @@ void DrawOwn(benchmark::State& state, bool vertical, Part part) {
 }  // namespace
 
 int main(int argc, char** argv) {
-    KeepMemory();
-    bench::useOneCore();
+    KeepFreedMemory();
+    bench::UseOneCore();
     const auto add = [](const char* name, auto run) {
         benchmark::RegisterBenchmark(name, run)->UseManualTime()->Iterations(30);  // the untimed present is slow
     };
@@ -136,5 +136,5 @@ int main(int argc, char** argv) {
     add("400 outlined characters/own with flush", [](benchmark::State& state) { DrawOwn(state, false, Flush); });
     add("400 outlined characters/own with flush, clipped",
         [](benchmark::State& state) { DrawOwn(state, false, FlushClipped); });
-    return bench::run(argc, argv);
+    return bench::RunBenchmarks(argc, argv);
 }

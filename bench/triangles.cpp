@@ -20,21 +20,21 @@ namespace {
 constexpr int W = 1280, H = 720, Size = 32, Count = 20000;
 
 template <class Vertex>
-std::vector<Vertex> makeCorners(auto make) {
+std::vector<Vertex> makeVertices(auto makeVertex) {
     bench::Random random;
-    std::vector<Vertex> corners;
+    std::vector<Vertex> vertices;
     for (int i = 0; i < Count; ++i) {
         const int x = int(random() % (W - Size)), y = int(random() % (H - Size));
         for (int corner = 0; corner < 3; ++corner)
-            corners.push_back(make(float(x + int(random() % Size)), float(y + int(random() % Size)), random()));
+            vertices.push_back(makeVertex(float(x + int(random() % Size)), float(y + int(random() % Size)), random()));
     }
-    return corners;
+    return vertices;
 }
 
 struct Sdl {
     SDL_Window* window = SDL_CreateWindow("sdl", 0, 0, W, H, SDL_WINDOW_OPENGL);
     SDL_Renderer* renderer;
-    const std::vector<SDL_Vertex> corners = makeCorners<SDL_Vertex>([](float x, float y, uint32_t color) {
+    const std::vector<SDL_Vertex> vertices = makeVertices<SDL_Vertex>([](float x, float y, uint32_t color) {
         return SDL_Vertex{{x, y}, {Uint8(color), Uint8(color >> 8), Uint8(color >> 16), Uint8(color >> 24)}, {}};
     });
     Sdl() {
@@ -46,16 +46,16 @@ struct Sdl {
     void draw(bool clipped) {
         ClipToOnePixel(clipped);  // SDL's clipping doesn't apply to the clear
         SDL_RenderClear(renderer);
-        SDL_RenderGeometry(renderer, nullptr, corners.data(), int(corners.size()), nullptr, 0);
+        SDL_RenderGeometry(renderer, nullptr, vertices.data(), int(vertices.size()), nullptr, 0);
         SDL_RenderFlush(renderer);
     }
     void present() { SDL_RenderPresent(renderer); }
 };
 
 struct Own {
-    const DrawnWindow window{{W, H}};
-    const std::vector<library::ScreenVertex> corners =
-        makeCorners<library::ScreenVertex>([](float x, float y, uint32_t color) {
+    const RenderWindow window{{W, H}};
+    const std::vector<library::ScreenVertex> vertices =
+        makeVertices<library::ScreenVertex>([](float x, float y, uint32_t color) {
             return library::ScreenVertex{
                 {x, y}, {}, {uint8_t(color), uint8_t(color >> 8), uint8_t(color >> 16), uint8_t(color >> 24)}};
         });
@@ -65,7 +65,7 @@ struct Own {
         library::ClearScreen();
         // Make each frame different, because identical frames are skipped.
         library::DrawBox({0, 0, 1, 1}, library::FromARGB(uint32_t(++frame)));
-        library::DrawVertices(0, corners);
+        library::DrawVertices(0, vertices);
         library::hardware::Flush();
     }
     void present() { library::PresentFrame(); }
@@ -80,18 +80,18 @@ void measure(benchmark::State& state, bool clipped) {
     };
     for (int i = 0; i < 3; ++i) frame();
     for (auto _ : state) frame();
-    bench::rate(state, clipped ? "Mtriangle/s" : "frames/s", clipped ? Count / 1e6 : 1);
+    bench::SetRate(state, clipped ? "Mtriangle/s" : "frames/s", clipped ? Count / 1e6 : 1);
 }
 
 }  // namespace
 
 int main(int argc, char** argv) {
-    KeepMemory();
+    KeepFreedMemory();
     if (SDL_Init(SDL_INIT_VIDEO)) return std::fprintf(stderr, "%s\n", SDL_GetError()), 1;
     for (const bool clipped : {true, false}) {
-        const std::string work = clipped ? "triangles, submission/" : "triangles, whole frame/";
-        benchmark::RegisterBenchmark((work + "SDL2 renderer").c_str(), measure<Sdl>, clipped)->UseRealTime();
-        benchmark::RegisterBenchmark((work + "own").c_str(), measure<Own>, clipped)->UseRealTime();
+        const std::string workload = clipped ? "triangles, submission/" : "triangles, whole frame/";
+        benchmark::RegisterBenchmark((workload + "SDL2 renderer").c_str(), measure<Sdl>, clipped)->UseRealTime();
+        benchmark::RegisterBenchmark((workload + "own").c_str(), measure<Own>, clipped)->UseRealTime();
     }
-    return bench::run(argc, argv);
+    return bench::RunBenchmarks(argc, argv);
 }

@@ -31,10 +31,12 @@ using namespace varn;
 // A point in wall-clock and CPU time, in milliseconds. Since() returns the smaller of the two differences, which
 // excludes both the time that other programs used the core and the work this one did while waiting for the window.
 struct Instant {
-    explicit Instant(clockid_t whose) : cpu(Read(whose)) {}
+    explicit Instant(clockid_t cpuClock) : cpuTime(Read(cpuClock)) {}
 
-    double clock = Read(CLOCK_MONOTONIC), cpu;
-    float Since(const Instant& before) const { return float(std::min(clock - before.clock, cpu - before.cpu)); }
+    double wallTime = Read(CLOCK_MONOTONIC), cpuTime;
+    float Since(const Instant& before) const {
+        return float(std::min(wallTime - before.wallTime, cpuTime - before.cpuTime));
+    }
 
 private:
     static double Read(clockid_t which) {
@@ -44,55 +46,55 @@ private:
     }
 };
 
-struct Course {
+struct Scenario {
     const char* name;
-    double allowed;  // frame budget, in milliseconds
-    bool onDevice = false;
-    std::vector<float> frames = {};   // duration of each frame, in milliseconds
-    std::vector<size_t> scenes = {};  // frames in which a map was entered
+    double frameBudget;  // in milliseconds
+    bool onGpu = false;
+    std::vector<float> frameTimes = {};   // in milliseconds
+    std::vector<size_t> mapChanges = {};  // frames in which a map was entered
 
     // Measures the whole process, or with OpenGL only the game thread, since a GPU would do the driver threads' work.
-    Instant Now() const { return Instant(onDevice ? CLOCK_THREAD_CPUTIME_ID : CLOCK_PROCESS_CPUTIME_ID); }
+    Instant Now() const { return Instant(onGpu ? CLOCK_THREAD_CPUTIME_ID : CLOCK_PROCESS_CPUTIME_ID); }
     void Add(size_t frame, float time) {
-        if (frame == frames.size()) frames.push_back(time);
-        frames[frame] = std::min(frames[frame], time);
+        if (frame == frameTimes.size()) frameTimes.push_back(time);
+        frameTimes[frame] = std::min(frameTimes[frame], time);
     }
 };
 constexpr int Runs = 3;
 
-// Times frames and paces them at 60 fps. The game's own clock is frozen (StepClock), so its waits take no time.
+// Times frames and paces them at 60 fps. The game's own clock is frozen (FreezeClock), so its waits take no time.
 class Stopwatch {
 public:
-    explicit Stopwatch(Course& course) : course(course) {}
+    explicit Stopwatch(Scenario& scenario) : scenario(scenario) {}
     void EndFrame(const Game& game) {
         if (map >= 0) {
-            if (frames == course.frames.size() && game.state.map.id != map) course.scenes.push_back(frames);
-            course.Add(frames++, course.Now().Since(before));
+            if (frames == scenario.frameTimes.size() && game.state.map.id != map) scenario.mapChanges.push_back(frames);
+            scenario.Add(frames++, scenario.Now().Since(before));
         }
         map = game.state.map.id;
         next = std::max(next + std::chrono::microseconds(16667), std::chrono::steady_clock::now());
         std::this_thread::sleep_until(next);
     }
-    void BeginFrame() { before = course.Now(); }
+    void BeginFrame() { before = scenario.Now(); }
     size_t Frames() const { return frames; }
 
 private:
-    Course& course;
+    Scenario& scenario;
     size_t frames = 0;
     std::chrono::steady_clock::time_point next;
-    Instant before = course.Now();
+    Instant before = scenario.Now();
     int map = -1;  // the map before this frame; -1 at first, so that start-up is not counted as a frame
 };
 
-bool PlaySample(const char* folder, Course& course) {
-    const bench::GameCopy copy(folder, !course.onDevice);  // a fresh copy, without the previous run's saves
-    Stopwatch watch(course);
+bool PlaySample(const char* folder, Scenario& scenario) {
+    const bench::GameCopy copy(folder, !scenario.onGpu);  // a fresh copy, without the previous run's saves
+    Stopwatch watch(scenario);
     std::optional<SamplePlayer> player;
     bool failed = false;
     const int result = copy.Play([&](Game& game) {
         watch.EndFrame(game);
         if (!player)
-            player.emplace(PlayWalk(game, SampleWalk, [&](const std::string& error) {
+            player.emplace(PlaySections(game, SamplePlaythrough, [&](const std::string& error) {
                 std::fputs(error.c_str(), stderr);
                 failed |= !error.empty();
             }));
@@ -106,8 +108,8 @@ bool PlaySample(const char* folder, Course& course) {
     return !result && !failed;
 }
 
-bool PlayGallery(const bench::GameCopy& copy, Course& course, size_t frames) {
-    Stopwatch watch(course);
+bool PlayGallery(const bench::GameCopy& copy, Scenario& scenario, size_t frames) {
+    Stopwatch watch(scenario);
     return !copy.Play([&](Game& game) {
         watch.EndFrame(game);
         if (watch.Frames() == frames) game.now.outcome = Outcome::Quit;
@@ -118,50 +120,52 @@ bool PlayGallery(const bench::GameCopy& copy, Course& course, size_t frames) {
     });
 }
 
-void Tell(const Course& course) {
-    std::vector<float> sorted = course.frames;
+void PrintSummary(const Scenario& scenario) {
+    std::vector<float> sorted = scenario.frameTimes;
     std::ranges::sort(sorted);
-    const auto at = [&](double part) { return sorted[size_t(part * double(sorted.size() - 1))]; };
-    std::printf("%-22s %5zu frames, ms: median %.2f, 99th percentile %.2f, longest %.2f\n", course.name, sorted.size(),
-                at(0.5), at(0.99), at(1));
-    const auto above = sorted.end() - std::ranges::upper_bound(sorted, float(course.allowed));
-    bench::tellFigure(library::FormatText("frames over %g ms: %s", course.allowed, course.name), double(above));
+    const auto percentile = [&](double fraction) { return sorted[size_t(fraction * double(sorted.size() - 1))]; };
+    std::printf("%-22s %5zu frames, ms: median %.2f, 99th percentile %.2f, longest %.2f\n", scenario.name,
+                sorted.size(), percentile(0.5), percentile(0.99), percentile(1));
+    const auto overBudget = sorted.end() - std::ranges::upper_bound(sorted, float(scenario.frameBudget));
+    bench::PrintMeasuredValue(library::FormatText("frames over %g ms: %s", scenario.frameBudget, scenario.name),
+                              double(overBudget));
 }
 
 // Plots frame times. Each column shows the longest of a group of frames, and ticks below the axis mark map changes.
-bool Plot(std::span<const Course> courses, const std::string& file) {
+bool Plot(std::span<const Scenario> scenarios, const std::string& file) {
     using namespace library;
     constexpr int left = 50, width = 1000, height = 200, top = 40, gap = 70;
-    constexpr float most = 20;  // milliseconds
-    constexpr Color paper = {255, 255, 255}, ink = {40, 40, 40}, grid = {215, 215, 215}, bar = {40, 110, 180},
-                    tooLong = {210, 50, 40};
+    constexpr float maxTime = 20;  // milliseconds
+    constexpr Color backgroundColor = {255, 255, 255}, textColor = {40, 40, 40}, gridColor = {215, 215, 215},
+                    barColor = {40, 110, 180}, overBudgetColor = {210, 50, 40};
     platform::UseHiddenDisplay();
     SelectRenderer(Renderer::Software);
-    const Size size = {left + width + 20, int(courses.size()) * (height + gap)};
+    const Size size = {left + width + 20, int(scenarios.size()) * (height + gap)};
     if (!ChangeScreenMode(size) || !StartWindow() || !StartGraphics()) return false;
     StartFonts();
     SetRenderTarget(BackScreen);
-    DrawBox(AreaAt({}, size), paper);
+    DrawBox(AreaAt({}, size), backgroundColor);
     int y = top;
-    for (const Course& course : courses) {
-        const auto heightOf = [&](float time) { return int(std::min(time, most) / most * height); };
-        DrawText(course.name, {left, y - 26}, {.color = ink});
-        for (int time = 0; time <= int(most); time += 4) {
+    for (const Scenario& scenario : scenarios) {
+        const auto heightOf = [&](float time) { return int(std::min(time, maxTime) / maxTime * height); };
+        DrawText(scenario.name, {left, y - 26}, {.color = textColor});
+        for (int time = 0; time <= int(maxTime); time += 4) {
             const int line = y + height - heightOf(float(time));
-            DrawLine({left, line}, {left + width, line}, time == int(course.allowed) ? tooLong : grid);
-            DrawText(FormatText("%2d ms", time), {4, line - 8}, {.color = ink});
+            DrawLine({left, line}, {left + width, line},
+                     time == int(scenario.frameBudget) ? overBudgetColor : gridColor);
+            DrawText(FormatText("%2d ms", time), {4, line - 8}, {.color = textColor});
         }
-        const size_t count = course.frames.size();
+        const size_t count = scenario.frameTimes.size();
         for (size_t x = 0; x < size_t(width); ++x) {
             const size_t from = x * count / width, to = std::max((x + 1) * count / width, from + 1);
-            const float longest = *std::max_element(course.frames.begin() + ptrdiff_t(from),
-                                                    course.frames.begin() + ptrdiff_t(std::min(to, count)));
+            const float longest = *std::max_element(scenario.frameTimes.begin() + ptrdiff_t(from),
+                                                    scenario.frameTimes.begin() + ptrdiff_t(std::min(to, count)));
             DrawBox({left + int(x), y + height - std::max(heightOf(longest), 1), left + int(x) + 1, y + height},
-                    longest > course.allowed ? tooLong : bar);
+                    longest > scenario.frameBudget ? overBudgetColor : barColor);
         }
-        for (const size_t scene : course.scenes) {
-            const int x = left + int(scene * width / count);
-            DrawBox({x, y + height + 2, x + 2, y + height + 8}, ink);
+        for (const size_t mapChange : scenario.mapChanges) {
+            const int x = left + int(mapChange * width / count);
+            DrawBox({x, y + height + 2, x + 2, y + height + 8}, textColor);
         }
         y += height + gap;
     }
@@ -176,18 +180,18 @@ bool Plot(std::span<const Course> courses, const std::string& file) {
 
 int main(int count, char** arguments) {
     if (count != 2 && count != 3) return std::fprintf(stderr, "Usage: %s GAME_FOLDER [PICTURE.png]\n", *arguments), 2;
-    platform::UseLargePages();
+    platform::UseHugePages();
     platform::AssumeGpu();
     setenv("MESA_SHADER_CACHE_DISABLE", "true", 1);
     bench::GameCopy gallery(arguments[1]);
-    gallery.MakeGallery(120);
-    platform::StepClock();
-    bench::useOneCore();
-    Course courses[] = {{"sample game", 4}, {"sample game, GPU", 16.7, true}, {"scene changes", 16}};
+    gallery.ReplaceWithGallery(120);
+    platform::FreezeClock();
+    bench::UseOneCore();
+    Scenario scenarios[] = {{"sample game", 4}, {"sample game, GPU", 16.7, true}, {"scene changes", 16}};
     for (int run = 0; run < Runs; ++run)
-        if (!PlaySample(arguments[1], courses[0]) || !PlaySample(arguments[1], courses[1]) ||
-            !PlayGallery(gallery, courses[2], 1200))
+        if (!PlaySample(arguments[1], scenarios[0]) || !PlaySample(arguments[1], scenarios[1]) ||
+            !PlayGallery(gallery, scenarios[2], 1200))
             return 1;
-    for (const Course& course : courses) Tell(course);
-    return count == 3 && !Plot(courses, arguments[2]);
+    for (const Scenario& scenario : scenarios) PrintSummary(scenario);
+    return count == 3 && !Plot(scenarios, arguments[2]);
 }

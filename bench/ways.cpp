@@ -22,11 +22,11 @@ using namespace library;
 
 constexpr int Width = 1280, Height = 720, Tile = 32;
 
-struct World {
-    int tiles, sprite, whole, half;
+struct SceneTextures {
+    int tiles, sprite, screenSized, vgaSized;
 };
 
-int MakePicture(int width, int height) {
+int MakeTestTexture(int width, int height) {
     Image image = MakeImage(width, height, ARGB32);
     bench::Random random;
     for (int y = 0; y < height; ++y)
@@ -37,32 +37,34 @@ int MakePicture(int width, int height) {
 
 constexpr struct {
     const char* name;
-    void (*draw)(const World& world);
-} Works[] = {
+    void (*draw)(const SceneTextures& textures);
+} Workloads[] = {
     {"Three-layer map",
-     [](const World& world) {
+     [](const SceneTextures& textures) {
          for (int i = 0; i < 3 * Width / Tile * (Height / Tile + 1); ++i) {
-             const int part = i % 13 * Tile, cell = i / 3;
-             DrawPart(world.tiles, {part, 0, part + Tile, Tile},
+             const int tileX = i % 13 * Tile, cell = i / 3;
+             DrawPart(textures.tiles, {tileX, 0, tileX + Tile, Tile},
                       {cell % (Width / Tile) * Tile, cell / (Width / Tile) * Tile});
          }
      }},
     {"20,000 sprites",
-     [](const World& world) {
-         for (int i = 0; i < 20000; ++i) DrawTexture(world.sprite, {i * 37 % (Width - Tile), i * 61 % (Height - Tile)});
+     [](const SceneTextures& textures) {
+         for (int i = 0; i < 20000; ++i)
+             DrawTexture(textures.sprite, {i * 37 % (Width - Tile), i * 61 % (Height - Tile)});
      }},
-    {"Full-screen image", [](const World& world) { DrawTexture(world.whole, {}); }},
-    {"Full-screen image, Fade blend", [](const World& world) { DrawTexture(world.whole, {}, {.blend = Blend::Fade}); }},
+    {"Full-screen image", [](const SceneTextures& textures) { DrawTexture(textures.screenSized, {}); }},
+    {"Full-screen image, Fade blend",
+     [](const SceneTextures& textures) { DrawTexture(textures.screenSized, {}, {.blend = Blend::Fade}); }},
     {"Rotated, scaled, smooth",
-     [](const World& world) {
-         DrawRotated(world.half, {.at = {640, 360}, .angle = .3, .scale = {1.5, 1.5}}, {.smooth = true});
+     [](const SceneTextures& textures) {
+         DrawRotated(textures.vgaSized, {.at = {640, 360}, .angle = .3, .scale = {1.5, 1.5}}, {.smooth = true});
      }},
     {"Blur, 640 x 480",
-     [](const World& world) {
-         (void)FilterTexture(world.half, Gauss{16, 400});
+     [](const SceneTextures& textures) {
+         (void)FilterTexture(textures.vgaSized, Gauss{16, 400});
      }},
     {"Hue shift, 640 x 480",
-     [](const World& world) { (void)FilterTexture(world.half, Hsb{.hue = 10, .saturation = 5}); }},
+     [](const SceneTextures& textures) { (void)FilterTexture(textures.vgaSized, Hsb{.hue = 10, .saturation = 5}); }},
 };
 
 double CpuTime() {
@@ -71,7 +73,7 @@ double CpuTime() {
     return double(t.tv_sec) + double(t.tv_nsec) * 1e-9;
 }
 
-void Measure(benchmark::State& state, Renderer renderer, const std::function<void(const World&)>& draw) {
+void Measure(benchmark::State& state, Renderer renderer, const std::function<void(const SceneTextures&)>& draw) {
     platform::UseHiddenDisplay();
     SelectRenderer(renderer);
     if (!ChangeScreenMode({Width, Height})) std::abort();
@@ -79,10 +81,10 @@ void Measure(benchmark::State& state, Renderer renderer, const std::function<voi
         state.SkipWithError("the renderer failed to start");
     } else {
         SetRenderTarget(BackScreen);
-        const World world = {MakePicture(13 * Tile, Tile), MakePicture(Tile, Tile), MakePicture(Width, Height),
-                             MakePicture(640, 480)};
+        const SceneTextures textures = {MakeTestTexture(13 * Tile, Tile), MakeTestTexture(Tile, Tile),
+                                        MakeTestTexture(Width, Height), MakeTestTexture(640, 480)};
         const auto frame = [&] {
-            draw(world);
+            draw(textures);
             benchmark::DoNotOptimize(ReadTexture(BackScreen, Rect{0, 0, 1, 1}));  // waits for drawing to finish
         };
         frame();
@@ -91,7 +93,7 @@ void Measure(benchmark::State& state, Renderer renderer, const std::function<voi
             frame();
             state.SetIterationTime(CpuTime() - start);
         }
-        bench::rate(state, "frames/s", 1);
+        bench::SetRate(state, "frames/s", 1);
     }
     EndGraphics();
     EndWindow();
@@ -102,13 +104,13 @@ void Measure(benchmark::State& state, Renderer renderer, const std::function<voi
 int main(int argc, char** argv) {
     setenv("LP_NUM_THREADS", "2", 0);  // threads of the software OpenGL driver
     using enum Renderer;
-    constexpr std::pair<const char*, Renderer> ways[] = {
+    constexpr std::pair<const char*, Renderer> renderers[] = {
         {"OpenGL 3", OpenGL3}, {"own OpenGL 2", OpenGL2}, {"own software", Software}};
-    for (const auto& work : Works)
-        for (const auto& [name, renderer] : ways)
-            benchmark::RegisterBenchmark((std::string(work.name) + "/" + name).c_str(), [&work, renderer](
-                                                                                            benchmark::State& state) {
-                Measure(state, renderer, work.draw);
-            })->UseManualTime();
-    return bench::run(argc, argv);
+    for (const auto& workload : Workloads)
+        for (const auto& [name, renderer] : renderers)
+            benchmark::RegisterBenchmark(
+                (std::string(workload.name) + "/" + name).c_str(),
+                [&workload, renderer](benchmark::State& state) { Measure(state, renderer, workload.draw); })
+                ->UseManualTime();
+    return bench::RunBenchmarks(argc, argv);
 }

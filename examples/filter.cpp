@@ -12,33 +12,33 @@
 using namespace library;
 
 // Blurs the image and scales it to `width`, keeping its aspect ratio.
-static Result<Image> SoftenAndScale(const Image& image, int width) {
-    Image soft = MakeImage(image.width, image.height, ARGB32);
-    if (const auto done = FilterImage(image, soft, Gauss{.pixelWidth = 8, .strength = 100}); !done)
+static Result<Image> BlurAndScale(const Image& image, int width) {
+    Image blurred = MakeImage(image.width, image.height, ARGB32);
+    if (const auto done = FilterImage(image, blurred, Gauss{.pixelWidth = 8, .strength = 100}); !done)
         return done.GetError();
 
     const Size size = {width, int(std::max<int64_t>(int64_t{image.height} * width / image.width, 1))};
     Image scaled = MakeImage(size.width, size.height, ARGB32);
     if (!scaled) return Error{"The result would be too large"};
-    if (const auto done = FilterImage(soft, scaled, Lanczos3{size}); !done) return done.GetError();
+    if (const auto done = FilterImage(blurred, scaled, Lanczos3{size}); !done) return done.GetError();
     return scaled;
 }
 
 static Result<void> Run(const char* from, const char* to, int width) {
     const auto image = LoadImage(from);
     if (!image) return Error{std::string(from) + ": " + image.GetError().text};
-    const auto result = SoftenAndScale(*image, width);
+    const auto result = BlurAndScale(*image, width);
     if (!result) return result.GetError();
     return WritePNG(to, *result, 6);
 }
 
-int main(int count, char** words) {
-    const int width = count == 4 ? std::atoi(words[3]) : 320;
+int main(int count, char** arguments) {
+    const int width = count == 4 ? std::atoi(arguments[3]) : 320;
     if (count < 3 || width < 1) {
         std::fputs("Usage: filter IMAGE RESULT.png [WIDTH]\n", stderr);
         return 2;
     }
-    if (const auto done = Run(words[1], words[2], width); !done) {
+    if (const auto done = Run(arguments[1], arguments[2], width); !done) {
         std::fprintf(stderr, "%s\n", done.GetError().text.c_str());
         return 1;
     }

@@ -41,19 +41,19 @@ struct Hero {
     Point at = {144, 100};
     int row = 0, steps = 0;  // the sprite sheet's rows face down, left, right and up
 
-    void Walk(int pad) {
-        const int dx = (pad & PadRight ? 2 : 0) - (pad & PadLeft ? 2 : 0);
-        const int dy = (pad & PadDown ? 2 : 0) - (pad & PadUp ? 2 : 0);
+    void Walk(int buttons) {
+        const int dx = (buttons & PadRight ? 2 : 0) - (buttons & PadLeft ? 2 : 0);
+        const int dy = (buttons & PadDown ? 2 : 0) - (buttons & PadUp ? 2 : 0);
         at.x = std::clamp(at.x + dx, 0, Screen.width - Cell.width);
         at.y = std::clamp(at.y + dy, 0, Screen.height - Cell.height);
         if (dx || dy) row = dx < 0 ? 1 : dx > 0 ? 2 : dy > 0 ? 0 : 3;
         steps = dx || dy ? steps + 1 : 0;
     }
-    int Picture() const { return row * 3 + (steps ? steps / 8 % 2 * 2 : 1); }
-    bool Reaches(Point thing) const { return std::abs(at.x - thing.x) < 20 && std::abs(at.y - thing.y) < 20; }
+    int SpriteIndex() const { return row * 3 + (steps ? steps / 8 % 2 * 2 : 1); }
+    bool Reaches(Point lantern) const { return std::abs(at.x - lantern.x) < 20 && std::abs(at.y - lantern.y) < 20; }
 };
 
-static Point AnyPlace() {
+static Point RandomPosition() {
     static std::mt19937 random(std::random_device{}());
     return {int(random() % (Screen.width - Cell.width)), int(random() % (Screen.height - Cell.height))};
 }
@@ -62,21 +62,21 @@ static void Play(const Files& files) {
     size_t best = 0;
     std::ifstream("best.txt") >> best;
     Hero hero;
-    Point dark = AnyPlace();
+    Point unlit = RandomPosition();
     std::vector<Point> lit;
     for (const int64_t end = GetMillisecondTime() + GameTime; NextFrame();) {
-        const int64_t left = std::max<int64_t>(end - GetMillisecondTime(), 0);
-        if (left) hero.Walk(GetPadButtons(1 + AddKeyboard));
-        if (left && hero.Reaches(dark)) {
+        const int64_t remaining = std::max<int64_t>(end - GetMillisecondTime(), 0);
+        if (remaining) hero.Walk(GetPadButtons(1 + WithKeyboard));
+        if (remaining && hero.Reaches(unlit)) {
             PlaySound(files.bell);
-            lit.push_back(std::exchange(dark, AnyPlace()));
+            lit.push_back(std::exchange(unlit, RandomPosition()));
             if (lit.size() > best) std::ofstream("best.txt") << (best = lit.size());
         }
         DrawBox({0, 0, Screen.width, Screen.height}, {40, 70, 80});
-        DrawTexture(files.things[6], dark);
+        DrawTexture(files.things[6], unlit);
         for (const Point& lantern : lit) DrawTexture(files.things[7], lantern);
-        DrawTexture(files.hero[size_t(hero.Picture())], hero.at);
-        DrawText(FormatText("%d s   Lit: %d   Best: %d", (left + 999) / 1000, lit.size(), best), {8, 6});
+        DrawTexture(files.hero[size_t(hero.SpriteIndex())], hero.at);
+        DrawText(FormatText("%d s   Lit: %d   Best: %d", (remaining + 999) / 1000, lit.size(), best), {8, 6});
     }
 }
 

@@ -19,23 +19,23 @@ struct Mesh {
     std::vector<Vertex3D> vertices;
     std::vector<uint32_t> indices;  // three per triangle, clockwise when seen from the front
 
-    // Adds a rectangular face that extends from `corner` along `right` and `up`. `out` is the direction it faces.
-    void AddSide(const Vector& corner, const Vector& right, const Vector& up, const Vector& out) {
+    // Adds a rectangular face that extends from `corner` along `right` and `up`. `outward` is the direction it faces.
+    void AddFace(const Vector& corner, const Vector& right, const Vector& up, const Vector& outward) {
         const auto first = uint32_t(vertices.size());
-        const Vector normal = Normalize(out);
+        const Vector normal = Normalize(outward);
         vertices.push_back({.position = corner + up, .normal = normal, .uv = {0, 0}});
         vertices.push_back({.position = corner + up + right, .normal = normal, .uv = {1, 0}});
         vertices.push_back({.position = corner, .normal = normal, .uv = {0, 1}});
         vertices.push_back({.position = corner + right, .normal = normal, .uv = {1, 1}});
         for (const uint32_t i : {0, 1, 2, 2, 1, 3}) indices.push_back(first + i);
     }
-    void AddBox(const Vector& low, const Vector& size) {
+    void AddBox(const Vector& minCorner, const Vector& size) {
         const Vector x = {size.x, 0, 0}, y = {0, size.y, 0}, z = {0, 0, size.z};
-        AddSide(low, x, y, z * -1);
-        AddSide(low + x, z, y, x);
-        AddSide(low + x + z, x * -1, y, z);
-        AddSide(low + z, z * -1, y, x * -1);
-        AddSide(low + y, x, z, y);
+        AddFace(minCorner, x, y, z * -1);
+        AddFace(minCorner + x, z, y, x);
+        AddFace(minCorner + x + z, x * -1, y, z);
+        AddFace(minCorner + z, z * -1, y, x * -1);
+        AddFace(minCorner + y, x, z, y);
     }
 };
 
@@ -59,7 +59,7 @@ int main() {
         boxes.AddBox({float(300 * std::cos(angle)) - 50, 0, float(300 * std::sin(angle)) - 50},
                      {100, float(60 + i * 30), 100});
     }
-    ground.AddSide({-700, 0, -700}, {1400, 0, 0}, {0, 0, 1400}, {0, 1, 0});
+    ground.AddFace({-700, 0, -700}, {1400, 0, 0}, {0, 0, 1400}, {0, 1, 0});
     const Material bricks = {.ambient = {1, 1, 1, 1}, .texture = {.handle = DrawBricks()}};
     const Material grass = {.diffuse = {.4f, .7f, .4f, 1}, .ambient = {.5f, .8f, .5f, 1}};
 
@@ -73,7 +73,7 @@ int main() {
 
     while (NextFrame() && !IsKeyDown(Key::Escape)) {
         {
-            const DrawOn map(shadows);
+            const DrawOn here(shadows);
             DrawVertices3D({.vertices = boxes.vertices, .indices = boxes.indices}, bricks);
         }
         ClearScreen();

@@ -13,7 +13,7 @@ Color Paint(char letter) {
     static constexpr struct {
         char letter;
         uint32_t rgb;
-    } box[] = {
+    } palette[] = {
         {'k', 0x2B2233}, {'d', 0x4B3B4F}, {'m', 0x7A6470}, {'g', 0xA8959A}, {'w', 0xD9CFC7}, {'W', 0xFFF6E4},
         {'1', 0x2C5348}, {'2', 0x3C7350}, {'3', 0x559457}, {'4', 0x7FB55F}, {'5', 0xB4D679}, {'a', 0x472C2A},
         {'b', 0x6C4334}, {'c', 0x966342}, {'e', 0xC28F5A}, {'f', 0xE4BE83}, {'F', 0xF3DDAE}, {'r', 0x863045},
@@ -21,7 +21,7 @@ Color Paint(char letter) {
         {'s', 0x4788BC}, {'t', 0x78BED6}, {'v', 0xB4E4E2}, {'p', 0x603A72}, {'q', 0xA25C93}, {'Q', 0xE298AC},
         {'h', 0xF4CDA6}, {'H', 0xD59C7C},
     };
-    for (const auto& paint : box)
+    for (const auto& paint : palette)
         if (paint.letter == letter) return library::FromARGB(0xFF000000 | paint.rgb);
     return {0, 0, 0, 0};
 }
@@ -31,16 +31,16 @@ Color MixColors(Color from, Color to, double amount) {
     return {mix(from.red, to.red), mix(from.green, to.green), mix(from.blue, to.blue), mix(from.alpha, to.alpha)};
 }
 
-double Grain(int x, int y, int seed) {
+double Noise(int x, int y, int seed) {
     return varn::Mix(uint32_t(x) * 73856093u ^ uint32_t(y) * 19349663u ^ uint32_t(seed) * 83492791u) / 4294967296.0;
 }
 
-double Clouds(double x, double y, int period, int seed) {
+double SmoothNoise(double x, double y, int period, int seed) {
     const int left = int(std::floor(x)), top = int(std::floor(y));
     const auto ease = [](double t) { return t * t * (3 - 2 * t); };
     const auto corner = [&](int dx, int dy) {
         const auto wrap = [&](int v) { return (v % period + period) % period; };
-        return Grain(wrap(left + dx), wrap(top + dy), seed);
+        return Noise(wrap(left + dx), wrap(top + dy), seed);
     };
     const double u = ease(x - left), v = ease(y - top);
     return std::lerp(std::lerp(corner(0, 0), corner(1, 0), u), std::lerp(corner(0, 1), corner(1, 1), u), v);

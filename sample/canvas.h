@@ -19,8 +19,8 @@ Color Paint(char letter);
 Color MixColors(Color from, Color to, double amount);
 
 // Returns a pseudo-random number from 0 to 1 that depends only on the arguments.
-double Grain(int x, int y, int seed = 0);
-double Clouds(double x, double y, int period, int seed);  // smooth value noise that repeats after `period`
+double Noise(int x, int y, int seed = 0);
+double SmoothNoise(double x, double y, int period, int seed);  // smooth value noise that repeats after `period`
 
 class Canvas {
 public:

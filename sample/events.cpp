@@ -19,16 +19,16 @@ using enum varn::Code;
 using Events = std::vector<std::shared_ptr<const MapEvent>>;
 
 // Variable IDs.
-constexpr int Own(int n) { return 1100000 + n; }  // self variable of this event
+constexpr int SelfVariable(int n) { return 1100000 + n; }  // self variable of this event
 constexpr int Variable(int n) { return 2000000 + n; }
-constexpr int Spare(int n) { return 2100000 + n; }  // in the first spare set
+constexpr int SpareVariable(int n) { return 2100000 + n; }  // in the first spare set
 using enum varn::system_id::Number;
 
 constexpr int Hero = -2, ThisEvent = -1, Lamp = 1;
 constexpr int ConfirmButton = 1, CancelButton = 2;
 
 // The game's variables.
-enum Notes {
+enum VariableNumber {
     PrologueSeen = 0,
     LampPromised = 1,
     LampLit = 2,
@@ -72,8 +72,8 @@ static EventPage Person(const char* name, varn::CommandList commands, Start star
             .shadow = 0};
 }
 
-static MoveCommand Rest(int frames) { return {RouteCode::Wait, {frames}, {}}; }
-static MoveCommand Show(int pattern) { return {RouteCode(int(RouteCode::Rest0) + pattern), {}, {}}; }
+static MoveCommand WaitFrames(int frames) { return {RouteCode::Wait, {frames}, {}}; }
+static MoveCommand ShowPattern(int pattern) { return {RouteCode(int(RouteCode::Rest0) + pattern), {}, {}}; }
 static std::vector<MoveCommand> Steps(RouteCode code, int count) {
     return std::vector(size_t(count), MoveCommand{code, {}, {}});
 }
@@ -105,7 +105,7 @@ Events MakeVillageEvents() {
 
     Script door;
     Play(door, sound::Door)
-        .Move(ThisEvent, {Show(0), Rest(4), Show(1), Rest(6), Show(2), Rest(6)})
+        .Move(ThisEvent, {ShowPattern(0), WaitFrames(4), ShowPattern(1), WaitFrames(6), ShowPattern(2), WaitFrames(6)})
         .Do(Transition, {-1, 20})
         .Do(Transfer, {map::House, 9, 11, 2, FacingUp});
 
@@ -113,7 +113,7 @@ Events MakeVillageEvents() {
     ShowPortrait(mira)
         .Say(MiraSays + "The lamp on the pier has gone out, and the boats\ncan't find the bay. Will you help me?")
         .Ask({"I will light it.", "Not today."}, 1)
-        .Do(Set, {Own(0), 1})
+        .Do(Set, {SelfVariable(0), 1})
         .Do(Set, {Variable(LampPromised), 1});
     Give(mira, item::LampOil, 1)
         .Say(MiraSays + "Thank you! Take this \\i[1]oil.\nThe pier lies to the east.")
@@ -123,7 +123,7 @@ Events MakeVillageEvents() {
     HidePortrait(mira);
     Script miraLater;
     ShowPortrait(miraLater)
-        .When(Variable(LampLit), Compare::Equal, 1)
+        .If(Variable(LampLit), Compare::Equal, 1)
         .Say(MiraSays + "I can see the light from here. The boats are\ncoming home! Thank you.")
         .Else()
         .Say(MiraSays + "I see you have \\cdb[0:0:0] oil. It's cold out there,\nso take my scarf.")
@@ -132,33 +132,35 @@ Events MakeVillageEvents() {
     HidePortrait(miraLater);
 
     Script cat;
-    Play(cat, sound::Cat).When(Own(0), Compare::Equal, 0).Do(Set, {Own(0), 1});
+    Play(cat, sound::Cat).If(SelfVariable(0), Compare::Equal, 0).Do(Set, {SelfVariable(0), 1});
     Give(cat, item::Shell, 1).Say("The cat puts a \\i[2]shell at your feet.").Else().Say("Meow.").End();
 
     Script well;
-    for (const int pattern : {0, 1, 2}) well.Move(ThisEvent, {Show(pattern)}, 0).Do(Wait, {20});
-    well.Do(Set, {Spare(0), 1, 1});
+    for (const int pattern : {0, 1, 2}) well.Move(ThisEvent, {ShowPattern(pattern)}, 0).Do(Wait, {20});
+    well.Do(Set, {SpareVariable(0), 1, 1});
 
     Script chest;
-    Play(chest, sound::Chest).Move(ThisEvent, {Show(1), Rest(6), Show(2), Rest(10)}).Do(Set, {Variable(Coins), 5, 1});
-    Give(chest, item::SilverKey, 1).Say("5 coins, and a \\i[3]silver key!").Do(Set, {Own(0), 1});
+    Play(chest, sound::Chest)
+        .Move(ThisEvent, {ShowPattern(1), WaitFrames(6), ShowPattern(2), WaitFrames(10)})
+        .Do(Set, {Variable(Coins), 5, 1});
+    Give(chest, item::SilverKey, 1).Say("5 coins, and a \\i[3]silver key!").Do(Set, {SelfVariable(0), 1});
 
     const auto east = Script()
                           .Do(Backdrop, {1, MistFog})
-                          .When(Variable(LampLit), Compare::Equal, 0)
+                          .If(Variable(LampLit), Compare::Equal, 0)
                           .Do(Tone, {72, 72, 96, 30})
                           .End()
                           .Do(Transition, {WaveWipe, 40})
                           .Do(Transfer, {map::Pier, 2, 8, 2, FacingRight})
-                          .When(Variable(LampLit), Compare::Equal, 1)
+                          .If(Variable(LampLit), Compare::Equal, 1)
                           .Do(Call, {5})
                           .End();
 
-    const Condition talked = {Own(0), Compare::Equal, 1};
+    const Condition talked = {SelfVariable(0), Compare::Equal, 1};
     const Start touched = {Start::HeroTouch, {}};
     // Walks left, pauses, walks down, right and up, then faces a random direction.
     std::vector<MoveCommand> stroll = Steps(RouteCode::StepLeft, 3);
-    stroll.push_back(Rest(40));
+    stroll.push_back(WaitFrames(40));
     for (const auto& [code, count] :
          {std::pair{RouteCode::StepDown, 2}, {RouteCode::StepRight, 3}, {RouteCode::StepUp, 2}})
         for (const MoveCommand& step : Steps(code, count)) stroll.push_back(step);
@@ -184,7 +186,7 @@ Events MakeVillageEvents() {
                 .commands =
                     Script().Say("<C>\\f[28]\\c[13]\\r[Lantern Bay,HARBOUR OF LIGHTS]\\f[22]\\c[0]\n<L>\\i[1]House  -  "
                                  "west\\.\\.\\.\n\\i[2]Pier  -  east.\\! Mind the step!")}}),
-        Event(7, "East", 29, 11, {{.start = touched, .commands = east, .hitY = 2}}),
+        Event(7, "East", 29, 11, {{.start = touched, .commands = east, .hitMarginY = 2}}),
         Event(8, "Old sign", 3, 7,
               {{.tile = SignPost,
                 .commands = Script().Say(
@@ -198,7 +200,7 @@ Events MakeHouseEvents() {
     keeper.Do(DbGet, {0, 0, item::LampOil, 0, Variable(Price)})
         .Say(KeeperSays + "Oil for a lamp? \\udb[0:0:0] coins, please.\nYou have \\v[4].")
         .Ask({"Buy oil", "Leave"}, 1)
-        .When(Variable(Coins), Compare::GreaterOrEqual, Variable(Price))
+        .If(Variable(Coins), Compare::GreaterOrEqual, Variable(Price))
         .Do(Set, {Variable(Coins), Variable(Price), 2});
     Give(keeper, item::LampOil, 1)
         .Say(KeeperSays + "Here is your \\i[1]oil. Come again!")
@@ -207,15 +209,15 @@ Events MakeHouseEvents() {
         .End()
         .End();
     const auto musicBox = Script()
-                              .When(Own(0), Compare::Equal, 0)
+                              .If(SelfVariable(0), Compare::Equal, 0)
                               .Do(Sound, {0, -2, 30}, {"Sound/Pier.wav"})
-                              .Do(Set, {Own(0), 1})
+                              .Do(Set, {SelfVariable(0), 1})
                               .Else()
                               .Do(Sound, {0, 0, 30})
-                              .Do(Set, {Own(0), 0})
+                              .Do(Set, {SelfVariable(0), 0})
                               .End();
     return {
-        Event(0, "Way out", 9, 12, {{.start = {Start::HeroTouch, {}}, .commands = out, .hitX = 2}}),
+        Event(0, "Way out", 9, 12, {{.start = {Start::HeroTouch, {}}, .commands = out, .hitMarginX = 2}}),
         Event(1, "Keeper", 5, 5, {Person("Keeper", keeper)}),
         Event(2, "Music box", 7, 3, {{.tile = MusicBoxOnTable, .commands = musicBox}}),
     };
@@ -229,11 +231,11 @@ Events MakePierEvents() {
                           .Do(Transition, {-1, 20})
                           .Do(Transfer, {map::Village, 28, 11, 2, FacingLeft});
     const auto lamp = Script()
-                          .When(InBag(item::LampOil), Compare::Less, 1)
+                          .If(InBag(item::LampOil), Compare::Less, 1)
                           .Say("The lamp is dry. It needs \\i[1]oil.")
                           .Else()
                           .Do(Set, {InBag(item::LampOil), 1, 2})
-                          .Move(ThisEvent, {Show(1), Rest(20), Show(2)})
+                          .Move(ThisEvent, {ShowPattern(1), WaitFrames(20), ShowPattern(2)})
                           .Do(Set, {Variable(LampLit), 1})
                           .Do(Tone, {112, 104, 92, 60})
                           .Do(Call, {5})
@@ -249,7 +251,7 @@ Events MakePierEvents() {
               {Person("Gull", {}, {},
                       {.kind = MoveRoute::Custom,
                        .frequency = 1,
-                       .options = MoveRoute::Walks | MoveRoute::Through,
+                       .options = MoveRoute::AnimatesMoving | MoveRoute::Through,
                        .flags = MoveRoute::Repeat | MoveRoute::SkipBlocked,
                        .commands = {{RouteCode::Height, {24}, {}}, {RouteCode::StepAnywhere, {}, {}}}})}),
     };
@@ -265,7 +267,7 @@ varn::CommonEventList MakeCommonEvents() {
                           .Do(Set, {Variable(JustLoaded), 1})
                           .Do(Save, {1, Variable(SaveDone)})
                           .Do(Set, {Variable(JustLoaded), 0})
-                          .When(Variable(SaveDone), Compare::Equal, 1)
+                          .If(Variable(SaveDone), Compare::Equal, 1)
                           .Say("Saved.")
                           .End()
                           .Case(2)
@@ -273,7 +275,7 @@ varn::CommonEventList MakeCommonEvents() {
                           .Say("There is nothing to load yet.")
                           .Case(3)
                           .Do(Set, {Variable(ClockShown), 1, 10})  // toggles the variable
-                          .When(Variable(ClockShown), Compare::Equal, 0)
+                          .If(Variable(ClockShown), Compare::Equal, 0)
                           .Do(ErasePicture, {900})
                           .End()
                           .Case(4)
@@ -282,18 +284,18 @@ varn::CommonEventList MakeCommonEvents() {
                           .End();
     const auto menuKey = Script()
                              .Do(ReadInput, {Variable(Pressed), 0, 1})
-                             .When({{Variable(Pressed), Compare::AllBits, CancelButton},
-                                    {MessageOpen, Compare::Equal, 0},
-                                    {ScriptRunning, Compare::Equal, 0}})
+                             .If({{Variable(Pressed), Compare::AllBits, CancelButton},
+                                  {MessageOpen, Compare::Equal, 0},
+                                  {ScriptRunning, Compare::Equal, 0}})
                              .Do(Reserve, {0})
                              .End();
     // Messages have no built-in frame, so this script shows one behind the text while a message is open.
     const auto frame = Script()
-                           .When({{MessageOpen, Compare::Equal, 1}, {Variable(FrameShown), Compare::Equal, 0}})
+                           .If({{MessageOpen, Compare::Equal, 1}, {Variable(FrameShown), Compare::Equal, 0}})
                            .Do(Picture, {1, Keep, 1, 624, 172, 8, 296}, {"Window/Frame.png"})
                            .Do(Set, {Variable(FrameShown), 1})
                            .End()
-                           .When({{MessageOpen, Compare::Equal, 0}, {Variable(FrameShown), Compare::Equal, 1}})
+                           .If({{MessageOpen, Compare::Equal, 0}, {Variable(FrameShown), Compare::Equal, 1}})
                            .Do(ErasePicture, {1})
                            .Do(Set, {Variable(FrameShown), 0})
                            .End();

@@ -73,25 +73,25 @@ static constexpr std::string_view Sheet[] = {
 };
 // clang-format on
 
-static bool HasDot(char letter, int x, int y) {
-    const int position = letter - First;
+static bool HasDot(char c, int x, int y) {
+    const int position = c - First;
     return Sheet[position / PerLine * CellHeight + y][size_t(position % PerLine * CellWidth + x)] == '#';
 }
 
-static int WidthOf(char letter) {  // in pixels, excluding the spacing after the glyph
-    if (letter == ' ') return 3;
+static int WidthOf(char c) {  // in pixels, excluding the spacing after the glyph
+    if (c == ' ') return 3;
     for (int x = CellWidth - 1; x >= 0; --x)
         for (int y = 0; y < CellHeight; ++y)
-            if (HasDot(letter, x, y)) return x + 1;
+            if (HasDot(c, x, y)) return x + 1;
     return 0;
 }
 
 void DrawText(Canvas& canvas, std::string_view text, int x, int y, int scale, char paint, int space) {
-    for (const char letter : text) {
+    for (const char c : text) {
         for (int dy = 0; dy < CellHeight; ++dy)
             for (int dx = 0; dx < CellWidth; ++dx)
-                if (HasDot(letter, dx, dy)) canvas.Box(x + dx * scale, y + dy * scale, scale, scale, paint);
-        x += (WidthOf(letter) + 1) * scale + space;
+                if (HasDot(c, dx, dy)) canvas.Box(x + dx * scale, y + dy * scale, scale, scale, paint);
+        x += (WidthOf(c) + 1) * scale + space;
     }
 }
 
@@ -121,16 +121,16 @@ struct Table {
 static constexpr int Dot = 100, Ascent = 9 * Dot, Descent = 2 * Dot, Em = Ascent + Descent;
 
 // Returns a character's glyph data, with one rectangle for each horizontal run of pixels.
-static std::string Outline(char letter) {
+static std::string Outline(char c) {
     struct Run {
         int left, right, top;
     };
     std::vector<Run> runs;
     for (int y = 0; y < CellHeight; ++y)
         for (int x = 0; x < CellWidth; ++x) {
-            if (!HasDot(letter, x, y)) continue;
+            if (!HasDot(c, x, y)) continue;
             const int left = x;
-            while (x < CellWidth && HasDot(letter, x, y)) ++x;
+            while (x < CellWidth && HasDot(c, x, y)) ++x;
             runs.push_back({left * Dot, x * Dot, (Baseline - y) * Dot});
         }
     if (runs.empty()) return {};
@@ -154,17 +154,17 @@ static std::string Outline(char letter) {
 }
 
 void WriteFont(const std::string& path) {
-    constexpr int letters = Last - First + 1, glyphs = letters + 1;  // glyph 0 is the missing-character glyph
+    constexpr int characters = Last - First + 1, glyphs = characters + 1;  // glyph 0 is the missing-character glyph
     constexpr int space = First, end = Last;
     Table glyf, loca, hmtx;
     int widest = 0, points = 0;
     for (int i = 0; i < glyphs; ++i) {
-        const char letter = i ? char(First + i - 1) : '?';
-        const std::string outline = Outline(letter);
+        const char c = i ? char(First + i - 1) : '?';
+        const std::string outline = Outline(c);
         loca.Put(4, int64_t(glyf.bytes.size()));
         glyf.bytes += outline;
         if (!outline.empty()) points = std::max(points, int(uint8_t(outline[1])));
-        const int advance = (WidthOf(letter) + 1) * Dot;
+        const int advance = (WidthOf(c) + 1) * Dot;
         widest = std::max(widest, advance);
         hmtx.Words({advance, 0});
     }

@@ -12,7 +12,7 @@
 
 namespace sample {
 
-static void Need(bool done, const std::string& path) {
+static void ExitOnFailure(bool done, const std::string& path) {
     if (done) return;
     std::fprintf(stderr, "Cannot write %s\n", path.c_str());
     std::exit(1);
@@ -20,10 +20,12 @@ static void Need(bool done, const std::string& path) {
 
 template <class T>
 static void Save(const std::string& path, char kind, const T& record) {
-    Need(Valid(record) && varn::SaveRecord(path, kind, record), path);
+    ExitOnFailure(Valid(record) && varn::SaveRecord(path, kind, record), path);
 }
 
-static void Save(const std::string& path, const varn::Database& database) { Need(SaveDatabase(path, database), path); }
+static void Save(const std::string& path, const varn::Database& database) {
+    ExitOnFailure(SaveDatabase(path, database), path);
+}
 
 static void WriteData(const std::string& folder) {
     const std::string basic = folder + "BasicData/";

@@ -76,10 +76,10 @@ static constexpr std::string_view Pier[] = {
     "........................",
 };
 
-constexpr bool IsEven(std::span<const std::string_view> rows) {
+constexpr bool IsRectangular(std::span<const std::string_view> rows) {
     return std::ranges::all_of(rows, [&](std::string_view row) { return row.size() == rows[0].size(); });
 }
-static_assert(IsEven(Village) && IsEven(House) && IsEven(Pier));
+static_assert(IsRectangular(Village) && IsRectangular(House) && IsRectangular(Pier));
 
 enum AutoTile { Path = 1, Water = 2 };
 
@@ -100,11 +100,11 @@ struct Sketch {
     void PutAuto(AutoTile tile, int x, int y, std::string_view letters) {
         int digits = 0;
         for (const auto& [dx, dy] : {std::pair{-1, -1}, {1, -1}, {-1, 1}, {1, 1}}) {
-            const bool upright = Is(x, y + dy, letters), beside = Is(x + dx, y, letters);
-            const int pattern = upright && beside ? (Is(x + dx, y + dy, letters) ? 4 : 3)
-                                : upright         ? 1
-                                : beside          ? 2
-                                                  : 0;
+            const bool vertical = Is(x, y + dy, letters), horizontal = Is(x + dx, y, letters);
+            const int pattern = vertical && horizontal ? (Is(x + dx, y + dy, letters) ? 4 : 3)
+                                : vertical             ? 1
+                                : horizontal           ? 2
+                                                       : 0;
             digits = digits * 10 + pattern;
         }
         Put(0, x, y, (tile + 1) * MapData::EmptyCell + digits);
@@ -115,8 +115,8 @@ void PutVillageCell(Sketch& sketch, int x, int y, char letter) {
     const auto roof = [&](Tile middle) {
         return !sketch.Is(x - 1, y, "^") ? middle - 1 : !sketch.Is(x + 1, y, "^") ? middle + 1 : middle;
     };
-    const double grain = Grain(x, y, 101);
-    sketch.Put(0, x, y, grain < 0.55 ? Meadow3 : grain < 0.8 ? Meadow : grain < 0.96 ? Meadow2 : Blossoms);
+    const double noise = Noise(x, y, 101);
+    sketch.Put(0, x, y, noise < 0.55 ? Meadow3 : noise < 0.8 ? Meadow : noise < 0.96 ? Meadow2 : Blossoms);
     switch (letter) {
         case 'T':
             sketch.Put(1, x, y, Trunk);
@@ -134,7 +134,7 @@ void PutVillageCell(Sketch& sketch, int x, int y, char letter) {
         case 'b': sketch.Put(0, x, y, HighGrass); break;
         case '*': sketch.Put(0, x, y, Blossoms); break;
         case 'F':
-            sketch.Put(1, x, y, sketch.Is(x - 1, y, "F") || sketch.Is(x + 1, y, "F") ? FenceAcross : FenceUp);
+            sketch.Put(1, x, y, sketch.Is(x - 1, y, "F") || sketch.Is(x + 1, y, "F") ? FenceHorizontal : FenceVertical);
             break;
     }
 }
@@ -194,7 +194,7 @@ varn::TileSet MakeTileSet() {
     constexpr int closed = TileSet::AllClosed, crown = TileSet::AlwaysAbove | TileSet::AsBelow;
     enum Terrain : uint8_t { None, Grassy, Firm, Wooden, Wet };
     const struct {
-        int position;
+        int tile;
         int flags;
         Terrain tag;
     } rules[] = {
@@ -205,8 +205,8 @@ varn::TileSet MakeTileSet() {
         {HighGrass, TileSet::Bush, Grassy},
         {Trunk, closed, None},
         {TreeTop, crown, None},
-        {FenceAcross, closed, None},
-        {FenceUp, closed, None},
+        {FenceHorizontal, closed, None},
+        {FenceVertical, closed, None},
         {SignPost, 0, None},
         {HouseWall, closed, None},
         {HouseWindow, closed, None},
@@ -245,8 +245,8 @@ varn::TileSet MakeTileSet() {
     set.flags.resize(TileSet::BaseTiles + ManyTiles);
     set.tags.resize(TileSet::BaseTiles + ManyTiles);
     for (const auto& rule : rules) {
-        set.flags[size_t(TileSet::BaseTiles + rule.position)] = rule.flags;
-        set.tags[size_t(TileSet::BaseTiles + rule.position)] = rule.tag;
+        set.flags[size_t(TileSet::BaseTiles + rule.tile)] = rule.flags;
+        set.tags[size_t(TileSet::BaseTiles + rule.tile)] = rule.tag;
     }
     set.flags[0] = closed;  // empty cells are impassable
     set.flags[Water] = closed;

@@ -11,14 +11,14 @@ static constexpr int Width = 16, Height = 20;
 enum View { Down, Left, Right, Up };
 
 // Draws each of the twelve sprites on a separate canvas, so that outlines don't spill into neighbouring cells.
-template <class DrawChip>
-static void SaveSheet(const std::string& path, DrawChip draw) {
+template <class DrawSprite>
+static void SaveSheet(const std::string& path, DrawSprite draw) {
     Canvas sheet(3 * Width, 4 * Height);
     for (int view = 0; view < 4; ++view)
         for (int pattern = 0; pattern < 3; ++pattern) {
-            Canvas chip(Width, Height);
-            draw(chip, View(view), pattern);
-            sheet.Copy(chip, pattern * Width, view * Height);
+            Canvas sprite(Width, Height);
+            draw(sprite, View(view), pattern);
+            sheet.Copy(sprite, pattern * Width, view * Height);
         }
     sheet.Save(path);
 }
@@ -29,84 +29,84 @@ struct Person {
     bool longHair = false, skirt = false, beard = false, apron = false;
 };
 
-static void DrawHead(Canvas& chip, const Person& person, View view, int y) {
+static void DrawHead(Canvas& sprite, const Person& person, View view, int y) {
     if (view == Down)
-        chip.Art(0, y,
-                 {".....AAAAAA.....",  //
-                  "....AAAAAAAA....",  //
-                  "...AAAAAAAAAA...",  //
-                  "...AABAAAAAAA...",  //
-                  "...ABhBBAABBA...",  //
-                  "...BhhhhhhhhB...",  //
-                  "...BhkhhhhkhB...",  //
-                  "...hhkhhhhkhh...",  //
-                  "....hhhhhhhh....",  //
-                  ".....HhhhhH....."},
-                 person.colors);
+        sprite.Art(0, y,
+                   {".....AAAAAA.....",  //
+                    "....AAAAAAAA....",  //
+                    "...AAAAAAAAAA...",  //
+                    "...AABAAAAAAA...",  //
+                    "...ABhBBAABBA...",  //
+                    "...BhhhhhhhhB...",  //
+                    "...BhkhhhhkhB...",  //
+                    "...hhkhhhhkhh...",  //
+                    "....hhhhhhhh....",  //
+                    ".....HhhhhH....."},
+                   person.colors);
     else if (view == Up)
-        chip.Art(0, y,
-                 {".....AAAAAA.....",  //
-                  "....AAAAAAAA....",  //
-                  "...AAAAAAAAAA...",  //
-                  "...AAAAAAAAAA...",  //
-                  "...AAAAAAAAAA...",  //
-                  "...BAAAAAAAAB...",  //
-                  "...BAAAAAAAAB...",  //
-                  "...hBAAAAAABh...",  //
-                  "....BBAAAABB....",  //
-                  ".....BBBBBB....."},
-                 person.colors);
+        sprite.Art(0, y,
+                   {".....AAAAAA.....",  //
+                    "....AAAAAAAA....",  //
+                    "...AAAAAAAAAA...",  //
+                    "...AAAAAAAAAA...",  //
+                    "...AAAAAAAAAA...",  //
+                    "...BAAAAAAAAB...",  //
+                    "...BAAAAAAAAB...",  //
+                    "...hBAAAAAABh...",  //
+                    "....BBAAAABB....",  //
+                    ".....BBBBBB....."},
+                   person.colors);
     else
-        chip.Art(0, y,
-                 {".....AAAAAA.....",  //
-                  "....AAAAAAAA....",  //
-                  "...AAAAAAAAAA...",  //
-                  "...AAAAAAAAAA...",  //
-                  "...hBBAAAAAAA...",  //
-                  "...hhhBAAAAAB...",  //
-                  "...hkhhBBAAAB...",  //
-                  "...hkhhhhBABB...",  //
-                  "....hhhhhHBB....",  //
-                  ".....HhhhH......"},
-                 person.colors, view == Right);
+        sprite.Art(0, y,
+                   {".....AAAAAA.....",  //
+                    "....AAAAAAAA....",  //
+                    "...AAAAAAAAAA...",  //
+                    "...AAAAAAAAAA...",  //
+                    "...hBBAAAAAAA...",  //
+                    "...hhhBAAAAAB...",  //
+                    "...hkhhBBAAAB...",  //
+                    "...hkhhhhBABB...",  //
+                    "....hhhhhHBB....",  //
+                    ".....HhhhH......"},
+                   person.colors, view == Right);
     if (person.longHair) {
         if (view == Down)
-            chip.Art(0, y + 8, {"..BA........AB..", "..BA........AB..", "..BA........AB..", "...B........B..."},
-                     person.colors);
+            sprite.Art(0, y + 8, {"..BA........AB..", "..BA........AB..", "..BA........AB..", "...B........B..."},
+                       person.colors);
         else if (view == Up)
-            chip.Art(
+            sprite.Art(
                 0, y + 8,
                 {"...AAAAAAAAAA...", "...AAAAAAAAAA...", "...BAAAAAAAAB...", "....BAABBAAB....", ".....BB..BB....."},
                 person.colors);
         else
-            chip.Art(
+            sprite.Art(
                 0, y + 8,
                 {".........AAAA...", ".........AAAA...", ".........BAAA...", "..........BAB...", "...........B...."},
                 person.colors, view == Right);
     }
     if (person.beard) {
         if (view == Down)
-            chip.Art(0, y + 8, {"....AhhAAhhA....", "....AAAkkAAA....", ".....AAAAAA.....", "......BAAB......"},
-                     person.colors);
+            sprite.Art(0, y + 8, {"....AhhAAhhA....", "....AAAkkAAA....", ".....AAAAAA.....", "......BAAB......"},
+                       person.colors);
         if (view == Left || view == Right)
-            chip.Art(0, y + 8, {"...AAAhhhA......", "...AAAAAAA......", "....AAAAB.......", ".....BB........."},
-                     person.colors, view == Right);
+            sprite.Art(0, y + 8, {"...AAAhhhA......", "...AAAAAAA......", "....AAAAB.......", ".....BB........."},
+                       person.colors, view == Right);
     }
 }
 
-static void DrawBody(Canvas& chip, const Person& person, View view, int pattern, int y) {
+static void DrawBody(Canvas& sprite, const Person& person, View view, int pattern, int y) {
     const bool side = view == Left || view == Right;
     if (side)
-        chip.Art(0, y,
-                 {".....CCCCC......", "....CCCCCCC.....", "....CCDDCCC.....", "....CCDDCCD.....", "....CChhCCD....."},
-                 person.colors, view == Right);
+        sprite.Art(0, y,
+                   {".....CCCCC......", "....CCCCCCC.....", "....CCDDCCC.....", "....CCDDCCD.....", "....CChhCCD....."},
+                   person.colors, view == Right);
     else
-        chip.Art(0, y,
-                 {"....CCCCCCCC....", "...CCCCCCCCCC...", "...CDCCCCCCDC...", "...hDCCCCCCDh...", "....DCCCCCCD...."},
-                 person.colors);
+        sprite.Art(0, y,
+                   {"....CCCCCCCC....", "...CCCCCCCCCC...", "...CDCCCCCCDC...", "...hDCCCCCCDh...", "....DCCCCCCD...."},
+                   person.colors);
     if (person.apron && view == Down)
-        chip.Art(0, y + 1, {".....w....w.....", ".....wWWWWw.....", ".....WWWWWW.....", ".....WWWWWW....."});
-    if (person.apron && view == Up) chip.Art(0, y + 3, {"....wwwWWwww....", ".......ww......."});
+        sprite.Art(0, y + 1, {".....w....w.....", ".....wWWWWw.....", ".....WWWWWW.....", ".....WWWWWW....."});
+    if (person.apron && view == Up) sprite.Art(0, y + 3, {"....wwwWWwww....", ".......ww......."});
 
     static constexpr std::array<std::array<std::string_view, 3>, 3> front = {{
         {"....TTTTTTTT....", "....TTT..SSS....", "....SSS........."},
@@ -119,175 +119,175 @@ static void DrawBody(Canvas& chip, const Person& person, View view, int pattern,
         {".....TTTTTT.....", ".....TTTTTT.....", "....SSSSSS......"},
     }};
     const auto& legs = (side ? profile : front)[size_t(pattern)];
-    chip.Art(0, y + 5, {legs[0], legs[1], legs[2]}, person.colors, view == Right);
+    sprite.Art(0, y + 5, {legs[0], legs[1], legs[2]}, person.colors, view == Right);
     if (person.skirt) {
         if (side)
-            chip.Art(0, y + 5, {"....CCCCCCC.....", "...DCCCCCCCD...."}, person.colors, view == Right);
+            sprite.Art(0, y + 5, {"....CCCCCCC.....", "...DCCCCCCCD...."}, person.colors, view == Right);
         else
-            chip.Art(0, y + 5, {"...DCCCCCCCCD...", "...DDCCCCCCDD..."}, person.colors);
+            sprite.Art(0, y + 5, {"...DCCCCCCCCD...", "...DDCCCCCCDD..."}, person.colors);
     }
 }
 
-static void DrawPerson(Canvas& chip, const Person& person, View view, int pattern) {
-    DrawBody(chip, person, view, pattern, 11);
-    DrawHead(chip, person, view, 1);
-    chip.Outline('k');
+static void DrawPerson(Canvas& sprite, const Person& person, View view, int pattern) {
+    DrawBody(sprite, person, view, pattern, 11);
+    DrawHead(sprite, person, view, 1);
+    sprite.Outline('k');
 }
 
 // Draws only the hero's scarf, as an overlay for the hero's sprite sheet.
-static void DrawScarf(Canvas& chip, View view, int pattern) {
+static void DrawScarf(Canvas& sprite, View view, int pattern) {
     const int y = 10;
     switch (view) {
         case Down:
-            chip.Art(
+            sprite.Art(
                 0, y,
                 {"....RRRRRRRR....", "....rRRRRRRr....", ".........Rr.....", ".........RR.....", ".........yy....."});
             break;
         case Up:
-            chip.Art(
+            sprite.Art(
                 0, y,
                 {"....RRRRRRRR....", "....rRRRRRRr....", ".....Rr.........", ".....Rr.........", ".....yy........."});
             break;
         default: {
             static constexpr std::string_view tails[] = {".........RRRRRy.", ".........RRR....", ".........RRRRyy."};
-            chip.Art(0, y, {"....RRRRRR......", "....rRRRRr......", tails[pattern]}, {}, view == Right);
+            sprite.Art(0, y, {"....RRRRRR......", "....rRRRRr......", tails[pattern]}, {}, view == Right);
         }
     }
 }
 
-static void DrawCat(Canvas& chip, View view, int pattern) {
+static void DrawCat(Canvas& sprite, View view, int pattern) {
     if (view == Down || view == Up) {
-        chip.Art(0, 8,
-                 {"....o......o....",  //
-                  "....oo....oo....",  //
-                  "....oooooooo....",  //
-                  "....ookookoo....",  //
-                  "....oofQQfoo....",  //
-                  ".....offffo.....",  //
-                  "....oWWWWWWo....",  //
-                  "....oWWWWWWo....",  //
-                  "....ooWWWWoo....",  //
-                  "....oo.oo.oo....", "....WW.oo.WW...."});
+        sprite.Art(0, 8,
+                   {"....o......o....",  //
+                    "....oo....oo....",  //
+                    "....oooooooo....",  //
+                    "....ookookoo....",  //
+                    "....oofQQfoo....",  //
+                    ".....offffo.....",  //
+                    "....oWWWWWWo....",  //
+                    "....oWWWWWWo....",  //
+                    "....ooWWWWoo....",  //
+                    "....oo.oo.oo....", "....WW.oo.WW...."});
         if (view == Up) {
-            chip.Box(5, 11, 6, 6, 'o');
-            chip.Box(5, 12, 6, 1, 'c');
-            chip.Box(5, 15, 6, 1, 'c');
-            chip.Box(7 + (pattern - 1), 12, 2, 6, 'c');
+            sprite.Box(5, 11, 6, 6, 'o');
+            sprite.Box(5, 12, 6, 1, 'c');
+            sprite.Box(5, 15, 6, 1, 'c');
+            sprite.Box(7 + (pattern - 1), 12, 2, 6, 'c');
         }
-        if (pattern != 1) chip.Box(pattern == 0 ? 4 : 10, 18, 2, 1, 'o');
+        if (pattern != 1) sprite.Box(pattern == 0 ? 4 : 10, 18, 2, 1, 'o');
     } else {
         static constexpr std::string_view legs[] = {"..oo..o...oo..o.", "...oo.....oo....", "....oo.o..o.oo.."};
         static constexpr std::string_view paws[] = {"..WW.WW..WW...W.", "...WW.....WW....", "...WW..W.WW..WW."};
-        chip.Art(0, 8,
-                 {".o..o.........o.",  //
-                  ".oooo..........o",  //
-                  ".okoo..........o",  //
-                  "Qoooooocooocoooo",  //
-                  ".WWoocoocoocooo.",  //
-                  "..WWoooooooooo..",  //
-                  "...WWWWoooWWoo..",  //
-                  "...oo......ooo..", legs[pattern], paws[pattern]},
-                 {}, view == Right);
+        sprite.Art(0, 8,
+                   {".o..o.........o.",  //
+                    ".oooo..........o",  //
+                    ".okoo..........o",  //
+                    "Qoooooocooocoooo",  //
+                    ".WWoocoocoocooo.",  //
+                    "..WWoooooooooo..",  //
+                    "...WWWWoooWWoo..",  //
+                    "...oo......ooo..", legs[pattern], paws[pattern]},
+                   {}, view == Right);
     }
-    chip.Outline('k');
+    sprite.Outline('k');
 }
 
-static void DrawGull(Canvas& chip, View view, int pattern) {
+static void DrawGull(Canvas& sprite, View view, int pattern) {
     const int y = 5;
     if (view == Left || view == Right) {
-        chip.Art(0, y + 4,
-                 {"..WWW...........", ".oWkWW..........", "oo.WWWWWWWWWg...", "....wWWWWWWwggg.", ".....wwwww......"},
-                 {}, view == Right);
+        sprite.Art(0, y + 4,
+                   {"..WWW...........", ".oWkWW..........", "oo.WWWWWWWWWg...", "....wWWWWWWwggg.", ".....wwwww......"},
+                   {}, view == Right);
         if (pattern == 0)
-            chip.Art(
+            sprite.Art(
                 0, y,
                 {".......mg.......", ".......mgg......", "......WgggW.....", "......WWggW.....", "......WWWWW....."},
                 {}, view == Right);
-        if (pattern == 1) chip.Art(0, y + 5, {"......ggggggmm..", ".......wggmm...."}, {}, view == Right);
+        if (pattern == 1) sprite.Art(0, y + 5, {"......ggggggmm..", ".......wggmm...."}, {}, view == Right);
         if (pattern == 2)
-            chip.Art(
+            sprite.Art(
                 0, y + 7,
                 {"......gggg......", "......wggg......", ".......ggm......", ".......gmm......", "........m......."},
                 {}, view == Right);
     } else {
         const char face = view == Down ? 'k' : 'W';
-        chip.Box(6, y + 3, 4, 7, 'W');
-        chip.Dot(6, y + 4, face);
-        chip.Dot(9, y + 4, face);
-        if (view == Down) chip.Box(7, y + 5, 2, 2, 'o');
-        chip.Box(7, y + 10, 2, 2, 'g');
+        sprite.Box(6, y + 3, 4, 7, 'W');
+        sprite.Dot(6, y + 4, face);
+        sprite.Dot(9, y + 4, face);
+        if (view == Down) sprite.Box(7, y + 5, 2, 2, 'o');
+        sprite.Box(7, y + 10, 2, 2, 'g');
         static constexpr int lift[] = {-3, 0, 3};
         for (int i = 0; i < 6; ++i) {
             const int rise = y + 6 + lift[pattern] * i / 5;
-            chip.Box(5 - i, rise, 1, 2, i > 3 ? 'm' : i ? 'g' : 'W');
-            chip.Box(10 + i, rise, 1, 2, i > 3 ? 'm' : i ? 'g' : 'W');
+            sprite.Box(5 - i, rise, 1, 2, i > 3 ? 'm' : i ? 'g' : 'W');
+            sprite.Box(10 + i, rise, 1, 2, i > 3 ? 'm' : i ? 'g' : 'W');
         }
     }
-    chip.Outline('k');
+    sprite.Outline('k');
 }
 
 // Draws objects that open, light up or move. Each row is a different object, and its patterns are its states.
-static void DrawThing(Canvas& chip, View view, int state) {
+static void DrawThing(Canvas& sprite, View view, int state) {
     switch (view) {
         case Down: {  // a chest: shut, ajar, open
-            chip.Box(1, 10, 14, 8, 'c');
-            chip.Box(1, 17, 14, 1, 'b');
-            chip.Box(1, 10, 14, 1, 'b');
+            sprite.Box(1, 10, 14, 8, 'c');
+            sprite.Box(1, 17, 14, 1, 'b');
+            sprite.Box(1, 10, 14, 1, 'b');
             const int lid = state == 0 ? 5 : state == 1 ? 4 : 3, top = state == 0 ? 6 : state == 1 ? 4 : 2;
             if (state) {
-                chip.Box(2, top + lid, 12, 10 - top - lid + 1, 'a');
-                if (state == 2) chip.Art(0, 8, {"....y.YyyY.y....", "...yYyyYyyyYy..."});
+                sprite.Box(2, top + lid, 12, 10 - top - lid + 1, 'a');
+                if (state == 2) sprite.Art(0, 8, {"....y.YyyY.y....", "...yYyyYyyyYy..."});
             }
-            chip.Box(1, top, 14, lid, 'e');
-            chip.Box(2, top, 12, 1, 'f');
+            sprite.Box(1, top, 14, lid, 'e');
+            sprite.Box(2, top, 12, 1, 'f');
             for (const int x : {2, 12}) {
-                chip.Box(x, top, 2, lid, 'm');
-                chip.Box(x, 11, 2, 6, 'm');
+                sprite.Box(x, top, 2, lid, 'm');
+                sprite.Box(x, 11, 2, 6, 'm');
             }
-            chip.Box(7, state ? 11 : 9, 2, 3, 'y');
+            sprite.Box(7, state ? 11 : 9, 2, 3, 'y');
             break;
         }
         case Left: {  // a door: shut, ajar, open
-            chip.Box(1, 1, 14, 18, 'b');
-            chip.Box(2, 2, 12, 17, 'a');
-            chip.Box(2, 16, 12, 3, 'd');
+            sprite.Box(1, 1, 14, 18, 'b');
+            sprite.Box(2, 2, 12, 17, 'a');
+            sprite.Box(2, 16, 12, 3, 'd');
             const int width = state == 0 ? 12 : state == 1 ? 7 : 3;
-            chip.Box(2, 2, width, 17, 'c');
-            for (int x = 2; x < 2 + width; x += 3) chip.Box(x, 2, 1, 17, 'e');
-            chip.Box(2, 5, width, 1, 'm');
-            chip.Box(2, 14, width, 1, 'm');
-            if (width > 4) chip.Box(width - 1, 10, 2, 2, 'y');
-            return chip.Outline('k');
+            sprite.Box(2, 2, width, 17, 'c');
+            for (int x = 2; x < 2 + width; x += 3) sprite.Box(x, 2, 1, 17, 'e');
+            sprite.Box(2, 5, width, 1, 'm');
+            sprite.Box(2, 14, width, 1, 'm');
+            if (width > 4) sprite.Box(width - 1, 10, 2, 2, 'y');
+            return sprite.Outline('k');
         }
         case Right: {  // a lamp: dark, glowing, lit
-            chip.Box(7, 9, 2, 9, 'm');
-            chip.Box(5, 17, 6, 2, 'd');
-            chip.Box(7, 9, 1, 9, 'g');
-            chip.Box(5, 2, 6, 7, state == 0 ? 'n' : state == 1 ? 'o' : 'Y');
-            if (state) chip.Box(7, 4, 2, 4, state == 1 ? 'y' : 'W');
-            chip.Frame(5, 2, 6, 7, 'm');
-            chip.Box(4, 1, 8, 1, 'd');
-            chip.Box(6, 0, 4, 1, 'd');
-            chip.Box(4, 9, 8, 1, 'd');
+            sprite.Box(7, 9, 2, 9, 'm');
+            sprite.Box(5, 17, 6, 2, 'd');
+            sprite.Box(7, 9, 1, 9, 'g');
+            sprite.Box(5, 2, 6, 7, state == 0 ? 'n' : state == 1 ? 'o' : 'Y');
+            if (state) sprite.Box(7, 4, 2, 4, state == 1 ? 'y' : 'W');
+            sprite.Frame(5, 2, 6, 7, 'm');
+            sprite.Box(4, 1, 8, 1, 'd');
+            sprite.Box(6, 0, 4, 1, 'd');
+            sprite.Box(4, 9, 8, 1, 'd');
             break;
         }
         case Up:  // a well, with three frames of ripples
-            chip.Disc(8, 13, 7, 5.4, 'm');
-            chip.Disc(8, 11.5, 7, 4.6, 'g');
-            chip.Disc(8, 11.5, 5, 3, 'n');
-            chip.Disc(8, 12, 4.4, 2.2, 'u');
-            chip.Box(5 + state, 11, 3 + state % 2, 1, 't');
-            chip.Box(9 - state, 13, 2, 1, 's');
-            for (const int x : {2, 6, 10, 13}) chip.Box(x, 15, 1, 2, 'd');
-            chip.Box(1, 2, 1, 10, 'b');
-            chip.Box(14, 2, 1, 10, 'b');
-            chip.Box(1, 2, 14, 1, 'c');
-            chip.Box(0, 1, 16, 1, 'e');
-            chip.Box(8, 3, 1, 5, 'f');
-            chip.Art(0, 6, {".......eee......", ".......ccc......"});
+            sprite.Disc(8, 13, 7, 5.4, 'm');
+            sprite.Disc(8, 11.5, 7, 4.6, 'g');
+            sprite.Disc(8, 11.5, 5, 3, 'n');
+            sprite.Disc(8, 12, 4.4, 2.2, 'u');
+            sprite.Box(5 + state, 11, 3 + state % 2, 1, 't');
+            sprite.Box(9 - state, 13, 2, 1, 's');
+            for (const int x : {2, 6, 10, 13}) sprite.Box(x, 15, 1, 2, 'd');
+            sprite.Box(1, 2, 1, 10, 'b');
+            sprite.Box(14, 2, 1, 10, 'b');
+            sprite.Box(1, 2, 14, 1, 'c');
+            sprite.Box(0, 1, 16, 1, 'e');
+            sprite.Box(8, 3, 1, 5, 'f');
+            sprite.Art(0, 6, {".......eee......", ".......ccc......"});
             break;
     }
-    chip.Outline('k');
+    sprite.Outline('k');
 }
 
 void DrawPeople(const std::string& folder) {
@@ -299,7 +299,7 @@ void DrawPeople(const std::string& folder) {
     };
     for (const auto& [name, person] : people)
         SaveSheet(characters + name + ".png",
-                  [&](Canvas& chip, View view, int pattern) { DrawPerson(chip, person, view, pattern); });
+                  [&](Canvas& sprite, View view, int pattern) { DrawPerson(sprite, person, view, pattern); });
     SaveSheet(characters + "Scarf.png", DrawScarf);
     SaveSheet(characters + "Cat.png", DrawCat);
     SaveSheet(characters + "Gull.png", DrawGull);

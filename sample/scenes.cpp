@@ -31,13 +31,13 @@ static void DrawSea(Canvas& scene, int horizon, std::string_view paints, char li
         for (int x = 0; x < scene.width; ++x) scene.Dot(x, y, Gradient(paints, depth, x, y));
     }
     for (int i = 0; i < 260; ++i) {  // waves: short and dense at the horizon, long in the foreground
-        const double depth = std::pow(Grain(i, 1, 21), 1.6);
+        const double depth = std::pow(Noise(i, 1, 21), 1.6);
         const int y = horizon + 1 + int(depth * (scene.height - horizon - 2)),
-                  length = 2 + int(depth * 12 * (0.5 + Grain(i, 2, 21)));
-        const int x = int(Grain(i, 3, 21) * scene.width);
+                  length = 2 + int(depth * 12 * (0.5 + Noise(i, 2, 21)));
+        const int x = int(Noise(i, 3, 21) * scene.width);
         for (int dx = 0; dx < length; ++dx)
             scene.Dot((x + dx) % scene.width, y,
-                      Grain(i, 4, 21) < 0.3 ? light : paints[size_t(depth * 0.99 * double(paints.size() - 1))]);
+                      Noise(i, 4, 21) < 0.3 ? light : paints[size_t(depth * 0.99 * double(paints.size() - 1))]);
     }
 }
 
@@ -45,8 +45,9 @@ static void DrawClouds(Canvas& scene, int top, int bottom, std::string_view pain
     for (int y = top; y < bottom; ++y)
         for (int x = 0; x < scene.width; ++x) {
             const auto puff = [&](double dy) {
-                return 0.6 * Clouds(x / 40.0, (y + dy) / 12.0, 8, 31) + 0.3 * Clouds(x / 10.0, (y + dy) / 4.0, 32, 32) +
-                       0.1 * Clouds(x / 4.0, (y + dy) / 2.0, 80, 33);
+                return 0.6 * SmoothNoise(x / 40.0, (y + dy) / 12.0, 8, 31) +
+                       0.3 * SmoothNoise(x / 10.0, (y + dy) / 4.0, 32, 32) +
+                       0.1 * SmoothNoise(x / 4.0, (y + dy) / 2.0, 80, 33);
             };
             const double here = puff(0), middle = (y - top) * (bottom - y) * 4.0 / ((bottom - top) * (bottom - top));
             if (here < 0.72 - 0.16 * middle) continue;
@@ -59,7 +60,7 @@ static void DrawClouds(Canvas& scene, int top, int bottom, std::string_view pain
 
 static void DrawStars(Canvas& scene, int bottom) {
     for (int i = 0; i < 90; ++i) {
-        const int x = int(Grain(i, 1, 41) * scene.width), y = int(std::pow(Grain(i, 2, 41), 1.4) * bottom);
+        const int x = int(Noise(i, 1, 41) * scene.width), y = int(std::pow(Noise(i, 2, 41), 1.4) * bottom);
         scene.Dot(x, y, i % 7 == 0 ? 'W' : i % 2 ? 't' : 's');
         if (i % 15 == 0)
             for (const auto& [dx, dy] : {std::pair{-1, 0}, {1, 0}, {0, -1}, {0, 1}}) scene.Dot(x + dx, y + dy, 's');
@@ -69,10 +70,10 @@ static void DrawStars(Canvas& scene, int bottom) {
 static void DrawGlow(Canvas& scene, int x, int y, int radius, char paint, double strength) {
     for (int dy = -radius; dy <= radius; ++dy)
         for (int dx = -radius; dx <= radius; ++dx) {
-            const double reach = 1 - std::hypot(dx, dy) / radius;
-            if (reach <= 0) continue;
+            const double falloff = 1 - std::hypot(dx, dy) / radius;
+            if (falloff <= 0) continue;
             Color light = Paint(paint);
-            light.alpha = uint8_t(255 * strength * std::floor(reach * reach * 8) / 8);
+            light.alpha = uint8_t(255 * strength * std::floor(falloff * falloff * 8) / 8);
             scene.Dot(x + dx, y + dy, light);
         }
 }
@@ -84,8 +85,8 @@ static void DrawHouse(Canvas& scene, int x, int y, int width, char roof) {  // (
     for (int row = 0; row <= peak - 1; ++row)
         scene.Box(x - 1 + row, y - wall - 1 - row, width + 2 - 2 * row, 1, row ? roof : 'k');
     for (int window = x + 2; window + 2 < x + width; window += 5) {
-        scene.Box(window, y - wall + 2, 2, 3, Grain(window, y, 51) > 0.3 ? 'y' : 'n');
-        if (Grain(window, y, 51) > 0.3) scene.Dot(window, y - wall + 2, 'Y');
+        scene.Box(window, y - wall + 2, 2, 3, Noise(window, y, 51) > 0.3 ? 'y' : 'n');
+        if (Noise(window, y, 51) > 0.3) scene.Dot(window, y - wall + 2, 'Y');
     }
 }
 
@@ -134,8 +135,8 @@ static Canvas Title() {
     scene.Box(235, 125, 4, 2, 'k');
     DrawGlow(scene, 237, 132, 44, 'y', 0.75);
     for (int y = 176; y < 236; y += 2) {
-        const int reach = 3 + (y - 176) / 7 + int(4 * Grain(y, 0, 61));
-        scene.Box(237 - reach + int(3 * Grain(y, 1, 61)), y, reach * 2, 1, y < 200 ? 'Y' : 'y');
+        const int halfWidth = 3 + (y - 176) / 7 + int(4 * Noise(y, 0, 61));
+        scene.Box(237 - halfWidth + int(3 * Noise(y, 1, 61)), y, halfWidth * 2, 1, y < 200 ? 'Y' : 'y');
     }
     DrawText(scene, "Lantern Bay", 22, 22, 4, 'k', 2);
     DrawText(scene, "Lantern Bay", 20, 20, 4, 'Y', 2);
@@ -200,7 +201,8 @@ void DrawScenes(const std::string& folder) {
     Canvas mist(Width, Height);
     for (int y = 0; y < Height; ++y)
         for (int x = 0; x < Width; ++x) {
-            const double thick = 0.65 * Clouds(x / 80.0, y / 60.0, 4, 71) + 0.35 * Clouds(x / 20.0, y / 15.0, 16, 72);
+            const double thick =
+                0.65 * SmoothNoise(x / 80.0, y / 60.0, 4, 71) + 0.35 * SmoothNoise(x / 20.0, y / 15.0, 16, 72);
             Color white = Paint('v');
             white.alpha = uint8_t(14 * std::clamp(int((thick - 0.38) * 20), 0, 6));
             mist.Dot(x, y, white);

@@ -17,14 +17,14 @@
 
 namespace sample {
 
-constexpr double Turn = 2 * std::numbers::pi;
+constexpr double Tau = 2 * std::numbers::pi;
 
 // One channel of audio. Samples past the end wrap around to the start, so that music loops seamlessly.
-struct Tape {
+struct AudioBuffer {
     int rate;
     std::vector<float> samples;
 
-    Tape(int rate, double seconds) : rate(rate), samples(size_t(std::lround(rate * seconds))) {}
+    AudioBuffer(int rate, double seconds) : rate(rate), samples(size_t(std::lround(rate * seconds))) {}
     void Add(int64_t position, double value) { samples[size_t(position) % samples.size()] += float(value); }
 };
 
@@ -37,23 +37,24 @@ constexpr Instrument MusicBox = {{1, 0.28, 0.05, 0.09}, 0.004, 0.9}, Harp = {{1,
 
 double Frequency(double key) { return 440 * std::exp2((key - 69) / 12); }  // `key` is a MIDI note; 69 is A4
 
-void Play(Tape& tape, const Instrument& instrument, double start, double key, double volume) {
-    const int64_t first = std::lround(start * tape.rate);
-    const auto length = int64_t((instrument.attack + 5 * instrument.decay) * tape.rate);
+void Play(AudioBuffer& buffer, const Instrument& instrument, double start, double key, double volume) {
+    const int64_t first = std::lround(start * buffer.rate);
+    const auto length = int64_t((instrument.attack + 5 * instrument.decay) * buffer.rate);
     for (size_t partial = 0; partial < instrument.partials.size(); ++partial) {
-        const double loudness = volume * instrument.partials[partial], speed = Frequency(key) * double(partial + 1);
-        if (loudness == 0 || speed * 2 > tape.rate) continue;
+        const double loudness = volume * instrument.partials[partial], frequency = Frequency(key) * double(partial + 1);
+        if (loudness == 0 || frequency * 2 > buffer.rate) continue;
         const double fade = instrument.decay / (1 + 0.5 * double(partial));  // higher harmonics decay faster
-        const std::complex<double> step = std::polar(std::exp(-1 / (fade * tape.rate)), Turn * speed / tape.rate);
-        std::complex<double> swing = loudness;
-        for (int64_t i = 0; i < length; ++i, swing *= step)
-            tape.Add(first + i, swing.imag() * std::min(1.0, double(i) / (instrument.attack * tape.rate)));
+        const std::complex<double> step =
+            std::polar(std::exp(-1 / (fade * buffer.rate)), Tau * frequency / buffer.rate);
+        std::complex<double> phasor = loudness;
+        for (int64_t i = 0; i < length; ++i, phasor *= step)
+            buffer.Add(first + i, phasor.imag() * std::min(1.0, double(i) / (instrument.attack * buffer.rate)));
     }
 }
 
 // Adds reverb: each channel receives several delayed echoes of the other.
-void AddRoom(Tape& left, Tape& right) {
-    const Tape dryLeft = left, dryRight = right;
+void AddReverb(AudioBuffer& left, AudioBuffer& right) {
+    const AudioBuffer dryLeft = left, dryRight = right;
     const struct {
         double seconds, volume;
     } echoes[] = {{0.061, 0.22}, {0.113, 0.18}, {0.187, 0.15}, {0.271, 0.11}, {0.397, 0.08}, {0.523, 0.05}};
@@ -66,38 +67,38 @@ void AddRoom(Tape& left, Tape& right) {
     }
 }
 
-void SetPeak(std::initializer_list<Tape*> tapes, float peak) {
+void SetPeak(std::initializer_list<AudioBuffer*> buffers, float peak) {
     float loudest = 0;
-    for (const Tape* tape : tapes)
-        for (const float sample : tape->samples) loudest = std::max(loudest, std::abs(sample));
-    for (Tape* tape : tapes)
-        for (float& sample : tape->samples) sample *= peak / loudest;
+    for (const AudioBuffer* buffer : buffers)
+        for (const float sample : buffer->samples) loudest = std::max(loudest, std::abs(sample));
+    for (AudioBuffer* buffer : buffers)
+        for (float& sample : buffer->samples) sample *= peak / loudest;
 }
 
-void SaveWave(const std::string& path, Tape tape, float peak) {
-    SetPeak({&tape}, peak);
+void SaveWave(const std::string& path, AudioBuffer buffer, float peak) {
+    SetPeak({&buffer}, peak);
     std::string file;
     const auto put = [&](int size, uint32_t value) {
         file.append(reinterpret_cast<const char*>(&value), size_t(size));
     };
-    const auto bytes = uint32_t(tape.samples.size() * 2);
+    const auto bytes = uint32_t(buffer.samples.size() * 2);
     file += "RIFF";
     put(4, 36 + bytes);
     file += "WAVEfmt ";
     put(4, 16);
     put(2, 1);  // PCM, mono
     put(2, 1);
-    put(4, uint32_t(tape.rate));
-    put(4, uint32_t(tape.rate) * 2);
+    put(4, uint32_t(buffer.rate));
+    put(4, uint32_t(buffer.rate) * 2);
     put(2, 2);
     put(2, 16);
     file += "data";
     put(4, bytes);
-    for (const float sample : tape.samples) put(2, uint32_t(std::lround(sample * 32767)));
+    for (const float sample : buffer.samples) put(2, uint32_t(std::lround(sample * 32767)));
     (void)platform::WriteFile(path, std::as_bytes(std::span(file)));
 }
 
-void SaveOgg(const std::string& path, const Tape& left, const Tape& right, float quality) {
+void SaveOgg(const std::string& path, const AudioBuffer& left, const AudioBuffer& right, float quality) {
     std::string file;
     vorbis_info info;
     vorbis_info_init(&info);
@@ -114,8 +115,8 @@ void SaveOgg(const std::string& path, const Tape& left, const Tape& right, float
     ogg_stream_init(&stream, 1);  // a fixed serial number, so the output is reproducible
 
     ogg_page page;
-    const auto addPages = [&](auto take) {
-        while (take(&stream, &page)) {
+    const auto addPages = [&](auto nextPage) {
+        while (nextPage(&stream, &page)) {
             file.append(reinterpret_cast<const char*>(page.header), size_t(page.header_len));
             file.append(reinterpret_cast<const char*>(page.body), size_t(page.body_len));
         }
@@ -165,10 +166,10 @@ void WriteTownMusic(const std::string& path) {
         {Em, "..9-8-6-"}, {A, "..7-8-9-"},      {G, "8---6---"},  {A, "9---7-.."},
     };
     constexpr double quaver = 0.375;
-    Tape left(44100, std::size(song) * 8 * quaver), right = left;
-    const auto play = [&](const Instrument& instrument, double start, double key, double volume, double side) {
-        Play(left, instrument, start, key, volume * (1 - side));
-        Play(right, instrument, start, key + 0.03, volume * side);  // slightly detuned, for a wider stereo image
+    AudioBuffer left(44100, std::size(song) * 8 * quaver), right = left;
+    const auto play = [&](const Instrument& instrument, double start, double key, double volume, double pan) {
+        Play(left, instrument, start, key, volume * (1 - pan));
+        Play(right, instrument, start, key + 0.03, volume * pan);  // slightly detuned, for a wider stereo image
     };
     double bar = 0;
     for (const auto& [chord, melody] : song) {
@@ -179,7 +180,7 @@ void WriteTownMusic(const std::string& path) {
         const int pattern[] = {root + 12, fifth + 12, third + 12, fifth + 12,
                                root + 24, third + 12, fifth + 12, third + 12};
         for (int i = 0; i < 8; ++i)
-            play(Harp, bar + i * quaver + 0.012 * Grain(i, int(bar), 81), pattern[i], i % 4 ? 0.1 : 0.15,
+            play(Harp, bar + i * quaver + 0.012 * Noise(i, int(bar), 81), pattern[i], i % 4 ? 0.1 : 0.15,
                  0.3 + 0.05 * i);
         for (int i = 0; i < 8; ++i) {
             static constexpr std::string_view steps = "123456789abcd";
@@ -189,28 +190,28 @@ void WriteTownMusic(const std::string& path) {
         }
         bar += 8 * quaver;
     }
-    AddRoom(left, right);
+    AddReverb(left, right);
     SetPeak({&left, &right}, 0.8f);
     SaveOgg(path, left, right, 0.3f);
 }
 
 // Adds noise through a low-pass filter with a varying cutoff. The filter runs twice, so that the result loops smoothly.
-template <class Opening>
-void AddNoise(Tape& tape, double volume, int seed, Opening opening) {
+template <class Cutoff>
+void AddNoise(AudioBuffer& buffer, double volume, int seed, Cutoff cutoff) {
     double low = 0, lower = 0;
     for (int round = 0; round < 2; ++round)
-        for (size_t i = 0; i < tape.samples.size(); ++i) {
-            const double position = double(i) / double(tape.samples.size()), open = opening(position);
-            low += open * (Grain(int(i), seed, 91) * 2 - 1 - low);
-            lower += open * (low - lower);
-            if (round) tape.Add(int64_t(i), lower * volume);
+        for (size_t i = 0; i < buffer.samples.size(); ++i) {
+            const double position = double(i) / double(buffer.samples.size()), coefficient = cutoff(position);
+            low += coefficient * (Noise(int(i), seed, 91) * 2 - 1 - low);
+            lower += coefficient * (low - lower);
+            if (round) buffer.Add(int64_t(i), lower * volume);
         }
 }
 
 void WriteSounds(const std::string& folder) {
     WriteTownMusic(folder + "Town.ogg");
 
-    Tape pier(22050, 16);
+    AudioBuffer pier(22050, 16);
     const struct {
         double start;
         std::array<int, 3> pad;
@@ -225,14 +226,14 @@ void WriteSounds(const std::string& folder) {
     }
     SaveWave(folder + "Pier.wav", pier, 0.6f);
 
-    Tape sea(22050, 8);  // two waves that roll in and recede
+    AudioBuffer sea(22050, 8);  // two waves that roll in and recede
     const auto swell = [](double position) {
-        return 0.5 - 0.5 * std::cos(Turn * position * 2 + 0.7 * std::sin(Turn * position * 2));
+        return 0.5 - 0.5 * std::cos(Tau * position * 2 + 0.7 * std::sin(Tau * position * 2));
     };
     AddNoise(sea, 1, 1, [&](double position) { return 0.03 + 0.22 * std::pow(swell(position), 2); });
     SaveWave(folder + "Sea.wav", sea, 0.45f);
 
-    Tape confirm(22050, 0.35), move(22050, 0.08), cancel(22050, 0.3), door(22050, 0.6), chest(22050, 0.6),
+    AudioBuffer confirm(22050, 0.35), move(22050, 0.08), cancel(22050, 0.3), door(22050, 0.6), chest(22050, 0.6),
         cat(22050, 0.55);
     constexpr Instrument bell = {{1, 0.3, 0.1, 0.05}, 0.002, 0.07}, tick = {{1, 0.2, 0, 0}, 0.001, 0.015};
     Play(confirm, bell, 0, 81, 1);
@@ -251,13 +252,13 @@ void WriteSounds(const std::string& folder) {
     AddNoise(door, 1.2, 2, [&](double position) {
         return 0.002 + 0.5 * burst(position, 0.02, 0.06) + 0.12 * burst(position, 0.72, 0.2);
     });
-    double turn = 0;
+    double phase = 0;
     for (size_t i = 0; i < door.samples.size(); ++i) {
         const double position = double(i) / double(door.samples.size());
-        turn += (190 + 90 * position + 25 * std::sin(Turn * 7 * position)) / door.rate;
+        phase += (190 + 90 * position + 25 * std::sin(Tau * 7 * position)) / door.rate;
         if (position > 0.15 && position < 0.7)
             door.Add(int64_t(i),
-                     0.07 * (std::fmod(turn, 1.0) < 0.12) * std::sin(std::numbers::pi * (position - 0.15) / 0.55));
+                     0.07 * (std::fmod(phase, 1.0) < 0.12) * std::sin(std::numbers::pi * (position - 0.15) / 0.55));
     }
     SaveWave(folder + "Door.wav", door, 0.6f);
 
@@ -265,16 +266,16 @@ void WriteSounds(const std::string& folder) {
     SaveWave(folder + "Chest.wav", chest, 0.5f);
 
     // "Meow": the pitch rises and falls, while a formant sweep imitates the mouth opening and closing.
-    turn = 0;
+    phase = 0;
     for (size_t i = 0; i < cat.samples.size(); ++i) {
         const double position = double(i) / double(cat.samples.size());
         const double mouth = 700 + 1100 * std::sin(std::numbers::pi * std::pow(position, 0.8));
         const double pitch = 430 + 260 * std::sin(std::numbers::pi * std::pow(position, 0.6)) - 120 * position;
-        turn += pitch / cat.rate;
+        phase += pitch / cat.rate;
         double voice = 0;
         for (int partial = 1; partial < 9; ++partial) {
             const double distance = (partial * pitch - mouth) / 500;
-            voice += std::sin(Turn * turn * partial) * (0.08 / partial + std::exp(-distance * distance));
+            voice += std::sin(Tau * phase * partial) * (0.08 / partial + std::exp(-distance * distance));
         }
         cat.Add(int64_t(i), voice * std::min({1.0, position * 12, (1 - position) * 4}));
     }

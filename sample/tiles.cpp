@@ -14,9 +14,9 @@ static constexpr int Size = 16;
 static void Grass(Canvas& tile, int seed, int tufts) {
     for (int y = 0; y < Size; ++y)
         for (int x = 0; x < Size; ++x)
-            tile.Dot(x, y, MixColors(Paint('3'), Paint('4'), Clouds(x / 4.0, y / 4.0, 4, 5) > 0.55 ? 0.22 : 0.0));
+            tile.Dot(x, y, MixColors(Paint('3'), Paint('4'), SmoothNoise(x / 4.0, y / 4.0, 4, 5) > 0.55 ? 0.22 : 0.0));
     for (int i = 0; i < tufts; ++i) {
-        const int x = 1 + int(Grain(i, seed, 1) * 12), y = 2 + int(Grain(i, seed, 2) * 12);
+        const int x = 1 + int(Noise(i, seed, 1) * 12), y = 2 + int(Noise(i, seed, 2) * 12);
         tile.Dot(x, y, '2');
         tile.Dot(x + 1, y + 1, '2');
         tile.Dot(x + 2, y, '2');
@@ -34,7 +34,7 @@ static void TallGrass(Canvas& tile) {
     tile.Box(0, 0, Size, Size, '2');
     for (int row = 0; row < 5; ++row)
         for (int i = -1; i < 6; ++i) {
-            const int x = i * 3 + row % 2 + int(Grain(i, row, 7) * 2), y = row * 4 - 1;
+            const int x = i * 3 + row % 2 + int(Noise(i, row, 7) * 2), y = row * 4 - 1;
             tile.Art(x, y, {"4...", "34.4", "3343", ".33."});
         }
 }
@@ -61,8 +61,8 @@ static Canvas Tree() {
     return tree;
 }
 
-static void Fence(Canvas& tile, bool upright) {
-    if (upright) {
+static void Fence(Canvas& tile, bool vertical) {
+    if (vertical) {
         tile.Box(7, 0, 1, Size, 'e');
         tile.Box(8, 0, 1, Size, 'b');
     } else {
@@ -93,7 +93,7 @@ static void Sign(Canvas& tile) {
 // Draws plaster between beams. The lower wall has a stone base.
 static void Wall(Canvas& tile, bool window, bool upper) {
     for (int y = 0; y < Size; ++y)
-        for (int x = 0; x < Size; ++x) tile.Dot(x, y, Grain(x, y, 3) > 0.93 ? 'f' : 'F');
+        for (int x = 0; x < Size; ++x) tile.Dot(x, y, Noise(x, y, 3) > 0.93 ? 'f' : 'F');
     if (upper) {
         tile.Box(0, 0, Size, 2, 'a');  // shadow of the roof
         tile.Box(0, 2, Size, 1, 'e');
@@ -147,7 +147,7 @@ static void Boards(Canvas& tile, std::string_view paints, int seed) {  // highli
     for (int y = 0; y < Size; ++y)
         for (int x = 0; x < Size; ++x) {
             const int board = y / 4, in = y % 4;
-            const int joint = int(Grain(board, seed, 9) * Size);
+            const int joint = int(Noise(board, seed, 9) * Size);
             char paint = paints[1];
             if (in == 3)
                 paint = paints[3];
@@ -155,7 +155,7 @@ static void Boards(Canvas& tile, std::string_view paints, int seed) {  // highli
                 paint = paints[2];
             else if (in == 0)
                 paint = paints[0];
-            else if (Grain(x / 3, y, seed) > 0.82)
+            else if (Noise(x / 3, y, seed) > 0.82)
                 paint = paints[2];
             tile.Dot(x, y, paint);
         }
@@ -193,7 +193,7 @@ static void Shelf(Canvas& tile) {
         tile.Box(1, y, 14, 6, 'a');
         static constexpr char books[] = "RRuu4yyrrs2Ru";
         for (int i = 0; i < 13; ++i) {
-            const int height = 4 + (Grain(i / 2, y, 4) > 0.5);
+            const int height = 4 + (Noise(i / 2, y, 4) > 0.5);
             tile.Box(1 + i, y + 6 - height, 1, height, books[(i + y) % 13]);
         }
         tile.Box(1, y + 6, 14, 1, 'e');
@@ -270,7 +270,7 @@ static void Step(Canvas& tile) {
     tile.Box(0, 0, 8, 1, 'g');
     tile.Box(0, 8, Size, 1, 'w');
     tile.Box(8, 0, Size, 1, 'w');
-    for (int i = 0; i < 12; ++i) tile.Dot(int(Grain(i, 1, 6) * Size), int(Grain(i, 2, 6) * Size), 'm');
+    for (int i = 0; i < 12; ++i) tile.Dot(int(Noise(i, 1, 6) * Size), int(Noise(i, 2, 6) * Size), 'm');
 }
 
 // Draws an autotile's five patterns. Each quarter of a cell uses the one that matches its neighbours: 0 isolated,
@@ -282,11 +282,12 @@ static void DrawPatterns(int frame, PaintDot paint) {
         for (int y = 0; y < Size; ++y)
             for (int x = 0; x < Size; ++x) {
                 const double side = std::min(x, Size - 1 - x) + 0.5, top = std::min(y, Size - 1 - y) + 0.5;
-                const double inner = 5;  // radius of an outer corner
+                const double cornerRadius = 5;  // radius of an outer corner
                 double edge = 99;
                 if (pattern == 0)
-                    edge = side < inner && top < inner ? inner - std::hypot(inner - side, inner - top)
-                                                       : std::min(side, top);
+                    edge = side < cornerRadius && top < cornerRadius
+                               ? cornerRadius - std::hypot(cornerRadius - side, cornerRadius - top)
+                               : std::min(side, top);
                 if (pattern == 1) edge = side;
                 if (pattern == 2) edge = top;
                 if (pattern == 3) edge = std::hypot(side, top);
@@ -300,9 +301,9 @@ static char Ripple(int x, int y, int frame) {
         int x, y, start;
     } waves[] = {{2, 2, 0}, {10, 4, 2}, {5, 8, 1}, {13, 10, 3}, {1, 12, 2}, {8, 14, 0}};
     for (const auto& wave : waves) {
-        const int age = (frame + wave.start) % 4, reach = age == 1 || age == 2 ? 2 : 1;
+        const int age = (frame + wave.start) % 4, halfLength = age == 1 || age == 2 ? 2 : 1;
         const int distance = std::abs((x - wave.x - age + Size + Size / 2) % Size - Size / 2);
-        if (age == 3 || distance > reach) continue;
+        if (age == 3 || distance > halfLength) continue;
         if (y == wave.y) return age == 1 && distance == 0 ? 'v' : 't';
         if (y == wave.y + 1) return 'u';
     }
@@ -311,10 +312,10 @@ static char Ripple(int x, int y, int frame) {
 
 void DrawTiles(const std::string& folder) {
     Canvas town(8 * Size, (ManyTiles + 7) / 8 * Size);
-    const auto add = [&](Tile place, auto draw) {
+    const auto add = [&](Tile index, auto draw) {
         Canvas tile(Size, Size);
         draw(tile);
-        town.Copy(tile, place % 8 * Size, place / 8 * Size);
+        town.Copy(tile, index % 8 * Size, index / 8 * Size);
     };
     const Canvas tree = Tree();
     add(Meadow, [](Canvas& t) { Grass(t, 1, 1); });
@@ -330,8 +331,8 @@ void DrawTiles(const std::string& folder) {
     add(HighGrass, TallGrass);
     add(Trunk, [&](Canvas& t) { t.Copy(tree, 0, -Size); });
     add(TreeTop, [&](Canvas& t) { t.Copy(tree, 0, 0); });
-    add(FenceAcross, [](Canvas& t) { Fence(t, false); });
-    add(FenceUp, [](Canvas& t) { Fence(t, true); });
+    add(FenceHorizontal, [](Canvas& t) { Fence(t, false); });
+    add(FenceVertical, [](Canvas& t) { Fence(t, true); });
     add(SignPost, Sign);
     add(HouseWall, [](Canvas& t) { Wall(t, false, false); });
     add(HouseWindow, [](Canvas& t) { Wall(t, true, false); });
@@ -380,9 +381,9 @@ void DrawTiles(const std::string& folder) {
 
     Canvas path(Size, 5 * Size);
     DrawPatterns(0, [&](int sheetX, int sheetY, int x, int y, double edge) {
-        const double ragged = edge - 1.2 - 1.6 * Grain(x, y, 11);
+        const double ragged = edge - 1.2 - 1.6 * Noise(x, y, 11);
         if (ragged < 0) return path.Dot(sheetX, sheetY, ragged > -0.7 ? '2' : '3');
-        const double stone = Grain(x / 2, y / 2, 12);
+        const double stone = Noise(x / 2, y / 2, 12);
         path.Dot(sheetX, sheetY, ragged < 1 ? 'e' : stone > 0.9 ? 'e' : stone < 0.1 ? 'F' : 'f');
     });
     path.Save(folder + "Tiles/Path.png");

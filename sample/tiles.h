@@ -5,10 +5,10 @@ namespace sample {
 
 // clang-format off
 enum Tile {
-    Meadow, Blossoms, HighGrass, Trunk, TreeTop, FenceAcross, SignPost, HouseWall,
+    Meadow, Blossoms, HighGrass, Trunk, TreeTop, FenceHorizontal, SignPost, HouseWall,
     HouseWindow, RoofLeft, RoofMiddle, RoofRight, RidgeLeft, RidgeMiddle, RidgeRight, WoodFloor,
     RoomWall, ShopCounter, BookShelf, BedHeadLeft, TableFront, Planks, BackRail, StoneStep,
-    Meadow2, Meadow3, FenceUp, BedHeadRight, BedFootLeft, BedFootRight, TableBack, UpperWall,
+    Meadow2, Meadow3, FenceVertical, BedHeadRight, BedFootLeft, BedFootRight, TableBack, UpperWall,
     UpperWindow, UpperRoomWall, FrontRail, Pile, Mat, MusicBoxOnTable, ManyTiles
 };
 // clang-format on

@@ -29,7 +29,7 @@ install_packages() {
 }
 
 install_missing_packages() {
-    local missing help root=()
+    local missing help as_root=()
     if ! command -v apt-get >/dev/null; then
         advice+=("If a program or library is missing, install your system's equivalent of its Debian package: $(paste -sd ' ' "$1")")
         return 1
@@ -40,7 +40,7 @@ install_missing_packages() {
     [ -n "$missing" ] || return 0
     help="Some packages are missing. Install them as root: apt-get install $(echo $missing)"
     if [ "$(id -u)" != 0 ]; then
-        root=(sudo)
+        as_root=(sudo)
         if ! command -v sudo >/dev/null; then
             advice+=("$help")
             return 1
@@ -49,11 +49,11 @@ install_missing_packages() {
     echo "Installing:" $missing
     show_status "Updating the package lists"
     # An update that fails for one repository doesn't prevent an installation from the others.
-    "${root[@]}" env DEBIAN_FRONTEND=noninteractive sh -c 'apt-get update -qq; exec apt-get "$@"' - install -qq -y \
+    "${as_root[@]}" env DEBIAN_FRONTEND=noninteractive sh -c 'apt-get update -qq; exec apt-get "$@"' - install -qq -y \
         --no-install-recommends --no-remove -o DPkg::Lock::Timeout=600 -o DPkg::StopOnInterrupt=1 \
         -o APT::Status-Fd=1 $missing | show_installation
     if [ "${PIPESTATUS[*]}" != "0 0" ]; then
-        [ ${#root[@]} != 0 ] || fail "The installation failed. $help"
+        [ ${#as_root[@]} != 0 ] || fail "The installation failed. $help"
         advice+=("$help")  # the user may not be allowed to use sudo
         return 1
     fi
@@ -89,16 +89,16 @@ build() {
 # Shows progress from ninja's status lines, which have the form @FINISHED/TOTAL/SECONDS/TEXT. Other lines are passed
 # through, to be printed if the build fails.
 show_build() {
-    local line finished all seconds left
+    local line finished total seconds left
     while IFS= read -r line; do
         [[ $line == @* ]] || { echo "$line"; continue; }
-        IFS=/ read -r finished all seconds _ <<<"${line#@}"
+        IFS=/ read -r finished total seconds _ <<<"${line#@}"
         left=
         if ((finished >= 20)); then  # an earlier estimate would be unreliable
-            left=$((${seconds%.*} * (all - finished) / finished))
+            left=$((${seconds%.*} * (total - finished) / finished))
             ((left < 60)) && left=", less than a minute left" || left=", about $(((left + 30) / 60)) min left"
         fi
-        ((all < 5)) || show_status "Building: $finished of $all files$left"
+        ((total < 5)) || show_status "Building: $finished of $total files$left"
     done
 }
 

@@ -23,19 +23,19 @@ using namespace std::chrono_literals;
 
 constexpr int BlockFrames = 512;
 
-std::mutex fillsMutex;  // held for each block, and briefly when an output is created or destroyed
-std::vector<const AudioOutput::Fill*> fills;
+std::mutex callbacksMutex;  // held for each block, and briefly when an output is created or destroyed
+std::vector<const AudioOutput::FillCallback*> fillCallbacks;
 
 void FillBlock(std::span<float> block) {
     static std::array<float, BlockFrames * 2> scratch;
-    std::lock_guard lock(fillsMutex);
-    if (fills.empty())
+    std::lock_guard lock(callbacksMutex);
+    if (fillCallbacks.empty())
         std::ranges::fill(block, 0.0f);
     else
-        (*fills[0])(block);
-    for (size_t i = 1; i < fills.size(); ++i) {
+        (*fillCallbacks[0])(block);
+    for (size_t i = 1; i < fillCallbacks.size(); ++i) {
         const auto part = std::span(scratch).first(block.size());
-        (*fills[i])(part);
+        (*fillCallbacks[i])(part);
         std::ranges::transform(block, part, block.begin(), std::plus());
     }
 }
@@ -62,18 +62,18 @@ SDL_AudioDeviceID OpenDevice(const char* driver) {
     return device;
 }
 
-std::string reported;  // the last line reported; must outlive the device's thread
+std::string reported;  // the last line reported; must outlive `monitorThread`
 // Reports each device once, however often it is reopened. If `silent`, there is no device and `error` is the reason.
 void ReportDevice(bool silent, const std::string& error) {
     std::string line = "Sound: no working sound card was found: " + error;
     if (!silent) {
         char* name = nullptr;
-        SDL_AudioSpec own;
-        const bool known = SDL_GetDefaultAudioInfo(&name, &own, 0) == 0;
+        SDL_AudioSpec spec;
+        const bool known = SDL_GetDefaultAudioInfo(&name, &spec, 0) == 0;
         const std::string driver = SDL_GetCurrentAudioDriver();
         const std::string card = driver == "dummy" ? "disabled by SDL_AUDIODRIVER" : name ? name : "unnamed device";
         line = "Sound: " + card + " (" + driver + ")";
-        if (known) line += ", " + std::to_string(own.freq) + " Hz, " + std::to_string(own.channels) + " channels";
+        if (known) line += ", " + std::to_string(spec.freq) + " Hz, " + std::to_string(spec.channels) + " channels";
         line += "; playing float samples at " + std::to_string(AudioOutput::Rate) + " Hz";
         SDL_free(name);
     }
@@ -82,90 +82,90 @@ void ReportDevice(bool silent, const std::string& error) {
 
 // ALSA floods the terminal with errors when there is no sound card.
 void IgnoreAlsaError(const char*, int, const char*, int, const char*, ...) {}
-std::unique_ptr<Module> alsa;  // must outlive the device's thread
+std::unique_ptr<Module> alsa;  // must outlive `monitorThread`
 void SilenceAlsa() {
     if (!alsa) alsa = Module::Open("libasound.so.2").ValueOr(nullptr);
-    void* set = alsa ? alsa->Find("snd_lib_error_set_handler") : nullptr;
-    if (set) reinterpret_cast<int (*)(decltype(&IgnoreAlsaError))>(set)(IgnoreAlsaError);
+    void* setHandler = alsa ? alsa->Find("snd_lib_error_set_handler") : nullptr;
+    if (setHandler) reinterpret_cast<int (*)(decltype(&IgnoreAlsaError))>(setHandler)(IgnoreAlsaError);
 }
 
 constexpr auto SuspendDelay = 1s;  // lets sounds that are still playing fade out
-std::mutex restMutex;
-std::condition_variable_any restChanged;
+std::mutex stateMutex;
+std::condition_variable_any stateChanged;
 std::optional<std::chrono::steady_clock::time_point> suspendAt;
-bool keepsDevice = false;  // a thread is using SDL's audio functions; guarded by `restMutex`
+bool isMonitoring = false;  // a thread is using SDL's audio functions; guarded by `stateMutex`
 
 bool IsSuspended() { return suspendAt && std::chrono::steady_clock::now() >= *suspendAt; }
 
 // Opens the device and reopens it whenever it is lost. While there is no device, uses SDL's dummy driver and retries at
 // increasing intervals.
-void KeepDevice(std::stop_token stop) {
+void MonitorDevice(std::stop_token stop) {
     SilenceAlsa();
-    std::unique_lock lock(restMutex);
+    std::unique_lock lock(stateMutex);
     // An earlier thread may still be waiting for a sound server that doesn't respond.
-    if (!restChanged.wait(lock, stop, [] { return !keepsDevice; })) return;
-    keepsDevice = true;
-    for (auto search = 1s;;) {
-        restChanged.wait(lock, stop, [] { return !IsSuspended(); });
+    if (!stateChanged.wait(lock, stop, [] { return !isMonitoring; })) return;
+    isMonitoring = true;
+    for (auto retryDelay = 1s;;) {
+        stateChanged.wait(lock, stop, [] { return !IsSuspended(); });
         if (stop.stop_requested()) break;
         lock.unlock();
         SDL_AudioDeviceID device = OpenDevice(nullptr);
         const bool silent = !device;
         ReportDevice(silent, SDL_GetError());
         if (silent) device = OpenDevice("dummy");
-        const auto searchAgain = std::chrono::steady_clock::now() + search;
-        search = silent ? std::min(search * 2, 60s) : 1s;
+        const auto retryAt = std::chrono::steady_clock::now() + retryDelay;
+        retryDelay = silent ? std::min(retryDelay * 2, 60s) : 1s;
         lock.lock();
-        do restChanged.wait_for(lock, stop, 200ms, [] { return false; });
+        do stateChanged.wait_for(lock, stop, 200ms, [] { return false; });
         while (!stop.stop_requested() && !IsSuspended() &&
-               (silent ? std::chrono::steady_clock::now() < searchAgain
+               (silent ? std::chrono::steady_clock::now() < retryAt
                        : SDL_GetAudioDeviceStatus(device) != SDL_AUDIO_STOPPED));
         lock.unlock();
         if (device) SDL_CloseAudioDevice(device);
         SDL_AudioQuit();
         lock.lock();
     }
-    keepsDevice = false;
-    restChanged.notify_all();
+    isMonitoring = false;
+    stateChanged.notify_all();
 }
 
-std::jthread keeper;  // runs while any output exists
+std::jthread monitorThread;  // runs while any output exists
 constexpr auto CloseTimeout = 5s;
 
 }  // namespace
 
-AudioOutput::AudioOutput(Fill fillWith) : fill(std::move(fillWith)) {
+AudioOutput::AudioOutput(FillCallback fillWith) : fill(std::move(fillWith)) {
     {
-        std::lock_guard lock(fillsMutex);
-        fills.push_back(&fill);
+        std::lock_guard lock(callbacksMutex);
+        fillCallbacks.push_back(&fill);
     }
-    if (keeper.joinable()) return;
+    if (monitorThread.joinable()) return;
     SuspendAudio(false);
     SDL_SetHint(SDL_HINT_AUDIO_DEVICE_STREAM_ROLE, "game");
-    keeper = std::jthread(KeepDevice);
+    monitorThread = std::jthread(MonitorDevice);
 }
 
 AudioOutput::~AudioOutput() {
     {
-        std::lock_guard lock(fillsMutex);
-        std::erase(fills, &fill);
-        if (!fills.empty()) return;
+        std::lock_guard lock(callbacksMutex);
+        std::erase(fillCallbacks, &fill);
+        if (!fillCallbacks.empty()) return;
     }
-    keeper.request_stop();
+    monitorThread.request_stop();
     {
-        std::unique_lock lock(restMutex);
-        const bool ended = restChanged.wait_for(lock, CloseTimeout, [] { return !keepsDevice; });
-        if (!ended && keeper.joinable()) keeper.detach();  // the sound server has stopped responding
+        std::unique_lock lock(stateMutex);
+        const bool ended = stateChanged.wait_for(lock, CloseTimeout, [] { return !isMonitoring; });
+        if (!ended && monitorThread.joinable()) monitorThread.detach();  // the sound server has stopped responding
     }
-    keeper = {};
+    monitorThread = {};
 }
 
 void SuspendAudio(bool suspended) {
     {
-        std::lock_guard lock(restMutex);
+        std::lock_guard lock(stateMutex);
         suspendAt = suspended ? std::optional(std::chrono::steady_clock::now() + SuspendDelay) : std::nullopt;
     }
-    restChanged.notify_all();
+    stateChanged.notify_all();
 }
 
 }  // namespace platform

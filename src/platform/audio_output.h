@@ -13,15 +13,15 @@ public:
 
     // Fills the whole span with interleaved stereo samples; full scale is -1 to 1. Runs on the device's thread, so it
     // must not allocate or block.
-    using Fill = std::function<void(std::span<float> stereo)>;
+    using FillCallback = std::function<void(std::span<float> stereo)>;
 
     // Any number of outputs are mixed on one device. Create and destroy them all on the same thread.
-    explicit AudioOutput(Fill fill);
+    explicit AudioOutput(FillCallback fill);
     ~AudioOutput();  // once this returns, the callback is no longer running
     AudioOutput(const AudioOutput&) = delete;
 
 private:
-    const Fill fill;
+    const FillCallback fill;
 };
 
 // Releases the device during a long silence, or reopens it if `suspended` is false. Reopening takes a moment.

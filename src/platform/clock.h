@@ -10,10 +10,10 @@ int64_t NowNanoseconds();  // monotonic; measured from a fixed point before the 
 void SleepUntil(int64_t nanoseconds);
 void SleepFor(int64_t nanoseconds);
 
-// Freezes the clock, for tests that play whole games. From then on only the calling thread's waits advance it, and they
-// return immediately.
-void StepClock();
-// Like StepClock, but the clock also keeps running while the program works, so timeouts still expire.
+// For tests that play whole games. From then on only the calling thread's waits advance the clock, and they return
+// immediately.
+void FreezeClock();
+// Like FreezeClock, but the clock also keeps running while the program works, so timeouts still expire.
 void SkipWaits();
 
 struct LocalTime {

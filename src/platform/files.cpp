@@ -26,29 +26,30 @@ namespace platform {
 namespace {
 
 // Composes a kana with a voiced (U+3099) or semi-voiced (U+309A) sound mark. Returns 0 if they don't combine.
-char32_t JoinKana(char32_t kana, char32_t mark) {
-    const char32_t katakana = kana >= 0x30A0 ? 0x60 : 0, k = kana - katakana;
-    const bool half = mark == 0x309A, h = k >= 0x306F && k <= 0x307B && k % 3 == 0;
-    if (mark != 0x3099 && !half) return 0;
-    if (h) return kana + (half ? 2 : 1);
-    if (half) return 0;
-    if ((k >= 0x304B && k <= 0x3061 && k % 2 == 1) || k == 0x3064 || k == 0x3066 || k == 0x3068 || k == 0x309D)
+char32_t ComposeKana(char32_t kana, char32_t mark) {
+    const char32_t katakanaOffset = kana >= 0x30A0 ? 0x60 : 0, hiragana = kana - katakanaOffset;
+    const bool isSemiVoiced = mark == 0x309A, isHRow = hiragana >= 0x306F && hiragana <= 0x307B && hiragana % 3 == 0;
+    if (mark != 0x3099 && !isSemiVoiced) return 0;
+    if (isHRow) return kana + (isSemiVoiced ? 2 : 1);
+    if (isSemiVoiced) return 0;
+    if ((hiragana >= 0x304B && hiragana <= 0x3061 && hiragana % 2 == 1) || hiragana == 0x3064 || hiragana == 0x3066 ||
+        hiragana == 0x3068 || hiragana == 0x309D)
         return kana + 1;
-    if (k == 0x3046) return 0x3094 + katakana;
+    if (hiragana == 0x3046) return 0x3094 + katakanaOffset;
     if (kana >= 0x30EF && kana <= 0x30F2) return kana + 8;
     return 0;
 }
 
 // Owns the descriptor of a file or folder.
-class Handle {
+class FileDescriptor {
 public:
-    explicit Handle(int descriptor) : descriptor(descriptor) {}
-    Handle(Handle&& other) noexcept : descriptor(std::exchange(other.descriptor, -1)) {}
-    Handle& operator=(Handle&& other) noexcept {
+    explicit FileDescriptor(int descriptor) : descriptor(descriptor) {}
+    FileDescriptor(FileDescriptor&& other) noexcept : descriptor(std::exchange(other.descriptor, -1)) {}
+    FileDescriptor& operator=(FileDescriptor&& other) noexcept {
         std::swap(descriptor, other.descriptor);
         return *this;
     }
-    ~Handle() { Close(); }
+    ~FileDescriptor() { Close(); }
     explicit operator bool() const { return descriptor >= 0; }
     int Get() const { return descriptor; }
     int Release() { return std::exchange(descriptor, -1); }
@@ -61,35 +62,36 @@ private:
 constexpr int ReadFlags = O_RDONLY | O_CLOEXEC | O_NONBLOCK;  // O_NONBLOCK: don't wait for a pipe's writer
 constexpr int FolderFlags = O_RDONLY | O_DIRECTORY | O_CLOEXEC;
 
-// Calls `take` for each entry of a folder except "." and "..".
-void Walk(int folder, auto take) {
-    const int again = openat(folder, ".", FolderFlags);  // reopened to get a separate read position
-    DIR* files = again < 0 ? nullptr : fdopendir(again);
-    if (!files) return;
-    while (const dirent* entry = readdir(files))
-        if (const std::string_view name = entry->d_name; name != "." && name != "..") take(*entry);
-    closedir(files);
+// Calls `visit` for each entry of a folder except "." and "..".
+void ForEachEntry(int folder, auto visit) {
+    const int reopened = openat(folder, ".", FolderFlags);  // for a separate read position
+    DIR* directory = reopened < 0 ? nullptr : fdopendir(reopened);
+    if (!directory) return;
+    while (const dirent* entry = readdir(directory))
+        if (const std::string_view name = entry->d_name; name != "." && name != "..") visit(*entry);
+    closedir(directory);
 }
 
 // Caches the entry names of folders by their folded form. A listing is valid until the folder's timestamp changes.
-class FolderNames {
+class EntryNameCache {
 public:
     std::string Find(int folder, std::string_view name) {
         const std::lock_guard lock(mutex);
         struct stat status;
         if (fstat(folder, &status) != 0) return {};
         auto& listing = listings[{status.st_dev, status.st_ino}];
-        const int64_t date = status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec;
-        if (!listing.settled || listing.date != date) {
+        const int64_t timestamp = status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec;
+        if (!listing.settled || listing.timestamp != timestamp) {
             timespec now;
             clock_gettime(CLOCK_REALTIME, &now);
-            listing.date = date;
+            listing.timestamp = timestamp;
             // Timestamps are coarse, so a second change within the same tick would go unnoticed. Some file systems
             // store only whole or even seconds.
             const int64_t tick = status.st_mtim.tv_nsec ? 50'000'000 : 2'050'000'000;
-            listing.settled = now.tv_sec * 1'000'000'000 + now.tv_nsec - date > tick;
+            listing.settled = now.tv_sec * 1'000'000'000 + now.tv_nsec - timestamp > tick;
             listing.names.clear();
-            Walk(folder, [&](const dirent& entry) { listing.names.emplace(FoldName(entry.d_name), entry.d_name); });
+            ForEachEntry(folder,
+                         [&](const dirent& entry) { listing.names.emplace(FoldName(entry.d_name), entry.d_name); });
         }
         const auto found = listing.names.find(FoldName(name));
         return found == listing.names.end() ? std::string() : found->second;
@@ -97,7 +99,7 @@ public:
 
 private:
     struct Listing {
-        int64_t date = 0;
+        int64_t timestamp = 0;
         bool settled = false;
         std::map<std::u32string, std::string> names;
     };
@@ -106,7 +108,7 @@ private:
 };
 
 // Constructed before the program's globals and any thread that uses it, and therefore destroyed after them.
-FolderNames folderNames [[gnu::init_priority(101)]];
+EntryNameCache entryNameCache [[gnu::init_priority(101)]];
 
 bool Exists(const std::string& path) { return access(path.c_str(), F_OK) == 0; }
 
@@ -135,30 +137,30 @@ std::string FollowLinks(const std::string& path) {
     return result;
 }
 
-std::string ResolveToRead(std::string_view path) {
-    const std::string_view cut = TrimPathEnd(path);
+std::string ResolveForReading(std::string_view path) {
+    const std::string_view trimmed = TrimPathEnd(path);
     const std::string found = ResolvePath(path);
-    return cut.size() == path.size() || Exists(found) ? found : ResolvePath(cut);
+    return trimmed.size() == path.size() || Exists(found) ? found : ResolvePath(trimmed);
 }
 
-// Prefix of temporary files. Their names are unpredictable, so an attacker can't plant a symbolic link in advance.
-constexpr std::string_view Unfinished = ".unfinished-";
+// The rest of a temporary name is unpredictable, so an attacker can't plant a symbolic link in advance.
+constexpr std::string_view TemporaryPrefix = ".unfinished-";
 
-std::string NameUnfinished() {
+std::string MakeTemporaryName() {
     std::random_device random;
     char digits[17];
     std::snprintf(digits, sizeof digits, "%08x%08x", random(), random());
-    return std::string(Unfinished) + digits;
+    return std::string(TemporaryPrefix) + digits;
 }
 
 bool IsFileOrFolder(const struct stat& status) { return S_ISREG(status.st_mode) || S_ISDIR(status.st_mode); }
 
 std::vector<FolderEntry> ListEntries(int folder, int flags) {
     std::vector<std::pair<std::u32string, FolderEntry>> found;
-    Walk(folder, [&](const dirent& entry) {
+    ForEachEntry(folder, [&](const dirent& entry) {
         const std::string name = entry.d_name;
         struct stat status;
-        if (name.starts_with(Unfinished) || fstatat(folder, name.c_str(), &status, flags) != 0 ||
+        if (name.starts_with(TemporaryPrefix) || fstatat(folder, name.c_str(), &status, flags) != 0 ||
             !IsFileOrFolder(status))
             return;
         found.push_back({FoldName(name),
@@ -175,50 +177,50 @@ Error SystemError(std::string_view path) { return {std::string(path) + ": " + st
 
 // A resolved path: the open parent folder and the last component as it is spelled on disk.
 struct ResolvedPath {
-    Handle folder;
+    FileDescriptor folder;
     std::string name;
 };
 
-// Returns the name as it is spelled on disk, or `asked` if nothing matches.
-std::string FindStoredName(int folder, const std::string& asked) {
+// Returns the name as it is spelled on disk, or `requested` if nothing matches.
+std::string FindStoredName(int folder, const std::string& requested) {
     struct stat status;
-    if (fstatat(folder, asked.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0) return asked;
-    const std::string stored = folderNames.Find(folder, asked);
-    return stored.empty() ? asked : stored;
+    if (fstatat(folder, requested.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0) return requested;
+    const std::string stored = entryNameCache.Find(folder, requested);
+    return stored.empty() ? requested : stored;
 }
 
-Result<ResolvedPath> Reach(int start, std::string_view path, bool makesFolders) {
+Result<ResolvedPath> ResolveInside(int root, std::string_view path, bool makesFolders) {
     if (path.starts_with('/') || path.starts_with('\\') || path.find('\0') != path.npos)
         return Error{std::string(path) + " is not a valid path inside the folder"};
-    if (start < 0) return Error{std::string(path) + ": Cannot open the folder"};
-    ResolvedPath resolved{Handle(openat(start, ".", FolderFlags)), "."};
+    if (root < 0) return Error{std::string(path) + ": Cannot open the folder"};
+    ResolvedPath resolved{FileDescriptor(openat(root, ".", FolderFlags)), "."};
     if (!resolved.folder) return SystemError(path);
     while (!path.empty()) {
         const size_t end = std::min(path.find_first_of("/\\"), path.size());
-        const std::string asked(path.substr(0, end));
+        const std::string component(path.substr(0, end));
         path.remove_prefix(std::min(end + 1, path.size()));
-        if (asked.empty() || asked == ".") continue;
-        if (asked == "..") return Error{"The path must not contain \"..\""};
+        if (component.empty() || component == ".") continue;
+        if (component == "..") return Error{"The path must not contain \"..\""};
         if (resolved.name != ".") {
             const char* name = resolved.name.c_str();
             if (makesFolders && mkdirat(resolved.folder.Get(), name, 0777) != 0 && errno != EEXIST)
                 return SystemError(name);
-            Handle next(openat(resolved.folder.Get(), name, FolderFlags | O_NOFOLLOW));
+            FileDescriptor next(openat(resolved.folder.Get(), name, FolderFlags | O_NOFOLLOW));
             if (!next) return SystemError(name);
             resolved.folder = std::move(next);
         }
-        resolved.name = FindStoredName(resolved.folder.Get(), asked);
+        resolved.name = FindStoredName(resolved.folder.Get(), component);
     }
     return resolved;
 }
 
 // Looks up a path for reading. If it isn't found, retries without trailing spaces and dots.
 template <class Found>
-Found ReachToRead(int start, std::string_view path, Found (*look)(const ResolvedPath&)) {
-    const auto resolved = Reach(start, path, false);
-    Found found = resolved ? look(*resolved) : Found();
-    const std::string_view cut = TrimPathEnd(path);
-    return found || cut.size() == path.size() ? found : ReachToRead(start, cut, look);
+Found FindInside(int root, std::string_view path, Found (*find)(const ResolvedPath&)) {
+    const auto resolved = ResolveInside(root, path, false);
+    Found found = resolved ? find(*resolved) : Found();
+    const std::string_view trimmed = TrimPathEnd(path);
+    return found || trimmed.size() == path.size() ? found : FindInside(root, trimmed, find);
 }
 
 bool RenameInto(int fromFolder, const std::string& from, int toFolder, const std::string& to) {
@@ -229,39 +231,39 @@ bool RenameInto(int fromFolder, const std::string& from, int toFolder, const std
            renameat(fromFolder, from.c_str(), toFolder, to.c_str()) == 0;
 }
 
-// Recursively deletes everything in a folder, or only the unfinished files. Symbolic links are never followed.
+// Recursively deletes everything in a folder, or only the temporary files. Symbolic links are never followed.
 void DeleteInside(int folder, bool everything) {
-    Walk(folder, [&](const dirent& entry) {
+    ForEachEntry(folder, [&](const dirent& entry) {
         const char* name = entry.d_name;
         if (entry.d_type == DT_DIR || entry.d_type == DT_UNKNOWN)
-            if (const Handle below(openat(folder, name, FolderFlags | O_NOFOLLOW)); below) {
-                DeleteInside(below.Get(), everything);
+            if (const FileDescriptor subfolder(openat(folder, name, FolderFlags | O_NOFOLLOW)); subfolder) {
+                DeleteInside(subfolder.Get(), everything);
                 if (everything) unlinkat(folder, name, AT_REMOVEDIR);
                 return;
             }
-        if (everything || std::string_view(name).starts_with(Unfinished)) unlinkat(folder, name, 0);
+        if (everything || std::string_view(name).starts_with(TemporaryPrefix)) unlinkat(folder, name, 0);
     });
 }
 
 }  // namespace
 
 std::u32string FoldName(std::string_view name) {
-    static const locale_t anyLanguage = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
+    static const locale_t utf8Locale = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
     auto text = Utf8ToCodes(name);
     if (!text) text = Utf8ToCodes(CodePageToUtf8(932, name));
     std::u32string result;
     if (!text) return result;
     for (const char32_t c : *text) {
-        if (const char32_t joined = result.empty() ? 0 : JoinKana(result.back(), c))
-            result.back() = joined;
+        if (const char32_t composed = result.empty() ? 0 : ComposeKana(result.back(), c))
+            result.back() = composed;
         else
-            result += anyLanguage ? towupper_l(wint_t(c), anyLanguage) : towupper(wint_t(c));
+            result += utf8Locale ? towupper_l(wint_t(c), utf8Locale) : towupper(wint_t(c));
     }
     return result;
 }
 
-std::string ResolvePath(std::string_view asked) {
-    std::string path(asked);
+std::string ResolvePath(std::string_view requested) {
+    std::string path(requested);
     std::ranges::replace(path, '\\', '/');
     if (path.empty() || Exists(path)) return path;
     std::string found = path.starts_with('/') ? "/" : "";
@@ -277,8 +279,8 @@ std::string ResolvePath(std::string_view asked) {
             continue;
         }
         if (!missing && !name.empty() && !Exists(found + name)) {
-            const Handle folder(open(found.empty() ? "." : found.c_str(), FolderFlags));
-            const std::string real = folderNames.Find(folder.Get(), name);
+            const FileDescriptor folder(open(found.empty() ? "." : found.c_str(), FolderFlags));
+            const std::string real = entryNameCache.Find(folder.Get(), name);
             missing = real.empty();
             found += missing ? name : real;
         } else {
@@ -295,7 +297,7 @@ bool EnterFolder(std::string_view path) { return chdir(ResolvePath(path).c_str()
 std::string_view TrimPathEnd(std::string_view path) { return path.substr(0, path.find_last_not_of(" .") + 1); }
 
 std::optional<FolderEntry> FindEntry(std::string_view path) {
-    std::string real = ResolveToRead(path);
+    std::string real = ResolveForReading(path);
     while (real.size() > 1 && real.ends_with('/')) real.pop_back();
     struct stat status;
     if (stat(real.c_str(), &status) != 0 || !IsFileOrFolder(status)) return std::nullopt;
@@ -304,7 +306,7 @@ std::optional<FolderEntry> FindEntry(std::string_view path) {
 }
 
 std::vector<FolderEntry> ListFolder(std::string_view path) {
-    const Handle folder(open(ResolvePath(path.empty() ? "." : path).c_str(), FolderFlags));
+    const FileDescriptor folder(open(ResolvePath(path.empty() ? "." : path).c_str(), FolderFlags));
     return ListEntries(folder.Get(), 0);
 }
 
@@ -316,10 +318,12 @@ std::vector<FolderEntry> ListFiles(std::string_view path, std::string_view endin
     return files;
 }
 
-std::shared_ptr<File> File::Open(std::string_view path) { return Take(open(ResolveToRead(path).c_str(), ReadFlags)); }
+std::shared_ptr<File> File::Open(std::string_view path) {
+    return FromDescriptor(open(ResolveForReading(path).c_str(), ReadFlags));
+}
 
-std::shared_ptr<File> File::Take(int descriptor) {
-    Handle file(descriptor);
+std::shared_ptr<File> File::FromDescriptor(int descriptor) {
+    FileDescriptor file(descriptor);
     struct stat status;
     if (!file || fstat(descriptor, &status) != 0 || !S_ISREG(status.st_mode)) return nullptr;
     return std::shared_ptr<File>(new File(file.Release(), status.st_size));
@@ -350,7 +354,7 @@ size_t File::ReadAt(int64_t position, std::span<std::byte> bytes) const {
 }
 
 Result<std::vector<std::byte>> File::ReadWhole() const {
-    if (size > LargestWhole) return Error{"The file is larger than 1 GiB"};
+    if (size > MaxWholeSize) return Error{"The file is larger than 1 GiB"};
     std::vector<std::byte> bytes(static_cast<size_t>(size));
     if (ReadAt(0, bytes) < bytes.size()) return Error{"Cannot read the whole file"};
     return bytes;
@@ -371,13 +375,13 @@ Folder::~Folder() {
 }
 
 std::shared_ptr<File> Folder::OpenFile(std::string_view path) const {
-    return ReachToRead<std::shared_ptr<File>>(descriptor, path, [](const ResolvedPath& resolved) {
-        return File::Take(openat(resolved.folder.Get(), resolved.name.c_str(), ReadFlags | O_NOFOLLOW));
+    return FindInside<std::shared_ptr<File>>(descriptor, path, [](const ResolvedPath& resolved) {
+        return File::FromDescriptor(openat(resolved.folder.Get(), resolved.name.c_str(), ReadFlags | O_NOFOLLOW));
     });
 }
 
 std::optional<FolderEntry> Folder::Find(std::string_view path) const {
-    return ReachToRead<std::optional<FolderEntry>>(descriptor, path, [](const ResolvedPath& resolved) {
+    return FindInside<std::optional<FolderEntry>>(descriptor, path, [](const ResolvedPath& resolved) {
         struct stat status;
         const bool found = fstatat(resolved.folder.Get(), resolved.name.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0;
         return found && IsFileOrFolder(status) ? std::optional(FolderEntry{resolved.name, S_ISDIR(status.st_mode),
@@ -387,71 +391,71 @@ std::optional<FolderEntry> Folder::Find(std::string_view path) const {
 }
 
 std::vector<FolderEntry> Folder::List(std::string_view path) const {
-    const auto resolved = Reach(descriptor, path, false);
+    const auto resolved = ResolveInside(descriptor, path, false);
     if (!resolved) return {};
-    const Handle folder(openat(resolved->folder.Get(), resolved->name.c_str(), FolderFlags | O_NOFOLLOW));
+    const FileDescriptor folder(openat(resolved->folder.Get(), resolved->name.c_str(), FolderFlags | O_NOFOLLOW));
     return ListEntries(folder.Get(), AT_SYMLINK_NOFOLLOW);
 }
 
-struct UnfinishedFile::Parts {
+struct UnfinishedFile::Impl {
     std::string path;  // as passed by the caller
     ResolvedPath resolved;
-    std::string unfinished;  // the temporary name
-    Handle file;
+    std::string temporaryName;
+    FileDescriptor file;
 };
 
-UnfinishedFile::UnfinishedFile(std::unique_ptr<Parts> parts) : parts(std::move(parts)) {}
+UnfinishedFile::UnfinishedFile(std::unique_ptr<Impl> impl) : impl(std::move(impl)) {}
 UnfinishedFile::UnfinishedFile(UnfinishedFile&&) noexcept = default;
 UnfinishedFile::~UnfinishedFile() {
-    if (parts) unlinkat(parts->resolved.folder.Get(), parts->unfinished.c_str(), 0);
+    if (impl) unlinkat(impl->resolved.folder.Get(), impl->temporaryName.c_str(), 0);
 }
 
 Result<void> UnfinishedFile::Finish() {
-    if (fsync(parts->file.Get()) != 0 || !parts->file.Close()) return SystemError(parts->path);
-    const int folder = parts->resolved.folder.Get();
-    const std::string name = FindStoredName(folder, parts->resolved.name);  // the file may have been created since
-    if (renameat(folder, parts->unfinished.c_str(), folder, name.c_str()) != 0) return SystemError(parts->path);
+    if (fsync(impl->file.Get()) != 0 || !impl->file.Close()) return SystemError(impl->path);
+    const int folder = impl->resolved.folder.Get();
+    const std::string name = FindStoredName(folder, impl->resolved.name);  // the file may have been created since
+    if (renameat(folder, impl->temporaryName.c_str(), folder, name.c_str()) != 0) return SystemError(impl->path);
     fsync(folder);
-    parts = nullptr;
+    impl = nullptr;
     return {};
 }
 
 Result<UnfinishedFile> Folder::BeginWrite(std::string_view path, std::span<const std::byte> bytes) const {
-    auto resolved = Reach(descriptor, path, true);
+    auto resolved = ResolveInside(descriptor, path, true);
     if (!resolved) return resolved.GetError();
     const int folder = resolved->folder.Get();
     struct stat old;
     if (fstatat(folder, resolved->name.c_str(), &old, AT_SYMLINK_NOFOLLOW) == 0 && !S_ISREG(old.st_mode))
         return Error{std::string(path) + " is not a regular file"};
-    const std::string unfinished = NameUnfinished();
-    Handle file(openat(folder, unfinished.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
+    const std::string temporaryName = MakeTemporaryName();
+    FileDescriptor file(openat(folder, temporaryName.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
     if (!file) return SystemError(path);
-    UnfinishedFile begun(
-        std::make_unique<UnfinishedFile::Parts>(std::string(path), *std::move(resolved), unfinished, std::move(file)));
-    const int written = begun.parts->file.Get();
-    if (!ReserveSpace(written, bytes.size()) || !WriteAll(written, bytes)) return SystemError(path);
-    return begun;
+    UnfinishedFile unfinishedFile(std::make_unique<UnfinishedFile::Impl>(std::string(path), *std::move(resolved),
+                                                                         temporaryName, std::move(file)));
+    const int output = unfinishedFile.impl->file.Get();
+    if (!ReserveSpace(output, bytes.size()) || !WriteAll(output, bytes)) return SystemError(path);
+    return unfinishedFile;
 }
 
 Result<void> Folder::Write(std::string_view path, std::span<const std::byte> bytes) const {
-    auto begun = BeginWrite(path, bytes);
-    return begun ? begun->Finish() : begun.GetError();
+    auto unfinishedFile = BeginWrite(path, bytes);
+    return unfinishedFile ? unfinishedFile->Finish() : unfinishedFile.GetError();
 }
 
 Result<void> Folder::Append(std::string_view path, std::span<const std::byte> bytes) const {
-    const auto resolved = Reach(descriptor, path, true);
+    const auto resolved = ResolveInside(descriptor, path, true);
     if (!resolved) return resolved.GetError();
-    Handle file(openat(resolved->folder.Get(), resolved->name.c_str(),
-                       O_RDWR | O_APPEND | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+    FileDescriptor file(openat(resolved->folder.Get(), resolved->name.c_str(),
+                               O_RDWR | O_APPEND | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
     if (!file && errno == ENOENT) return Write(path, bytes);
     struct stat status;
     if (!file || fstat(file.Get(), &status) != 0) return SystemError(path);
     if (!S_ISREG(status.st_mode)) return Error{std::string(path) + " is not a regular file"};
     if (status.st_nlink > 1) {  // don't modify the file's other hard links, which may be outside the folder
-        auto whole = File::Take(file.Release())->ReadWhole();
-        if (!whole) return Error{std::string(path) + ": " + whole.GetError().text};
-        whole->insert(whole->end(), bytes.begin(), bytes.end());
-        return Write(path, *whole);
+        auto contents = File::FromDescriptor(file.Release())->ReadWhole();
+        if (!contents) return Error{std::string(path) + ": " + contents.GetError().text};
+        contents->insert(contents->end(), bytes.begin(), bytes.end());
+        return Write(path, *contents);
     }
     if (status.st_mode & 0111) fchmod(file.Get(), status.st_mode & 0666);  // not executable, as after Write
     if (WriteAll(file.Get(), bytes) && file.Close()) return {};
@@ -462,7 +466,7 @@ Result<void> Folder::Append(std::string_view path, std::span<const std::byte> by
 }
 
 Result<void> Folder::Rename(std::string_view from, std::string_view to) const {
-    const auto source = Reach(descriptor, from, false), target = Reach(descriptor, to, true);
+    const auto source = ResolveInside(descriptor, from, false), target = ResolveInside(descriptor, to, true);
     if (!source) return source.GetError();
     if (!target) return target.GetError();
     if (!RenameInto(source->folder.Get(), source->name, target->folder.Get(), target->name)) return SystemError(to);
@@ -470,19 +474,19 @@ Result<void> Folder::Rename(std::string_view from, std::string_view to) const {
 }
 
 Result<void> Folder::Delete(std::string_view path) const {
-    const auto resolved = Reach(descriptor, path, false);
+    const auto resolved = ResolveInside(descriptor, path, false);
     if (!resolved) return resolved.GetError();
     if (unlinkat(resolved->folder.Get(), resolved->name.c_str(), 0) != 0) return SystemError(path);
     return {};
 }
 
 Result<void> Folder::MakeFolder(std::string_view path) const {
-    const auto inside = Reach(descriptor, std::string(path) + "/x", true);
+    const auto inside = ResolveInside(descriptor, std::string(path) + "/x", true);
     return inside ? Result<void>() : inside.GetError();
 }
 
 void Folder::Clear(std::string_view path) const {
-    const auto inside = Reach(descriptor, std::string(path) + "/x", false);
+    const auto inside = ResolveInside(descriptor, std::string(path) + "/x", false);
     if (inside) DeleteInside(inside->folder.Get(), true);
 }
 
@@ -504,7 +508,7 @@ std::FILE* OpenToAppend(std::string_view path, bool truncate) {
         // Don't truncate the file's other hard links.
         if (truncate && old.st_nlink > 1 && unlink(found.c_str()) != 0) return nullptr;
     }
-    Handle file(
+    FileDescriptor file(
         open(found.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_NOFOLLOW | O_CLOEXEC | (truncate ? O_TRUNC : 0), 0666));
     std::FILE* const stream = file ? fdopen(file.Get(), "ab") : nullptr;
     if (stream) file.Release();

@@ -58,14 +58,14 @@ public:
     // Returns the number of bytes read, which is less than requested at the end of the file or after an error.
     size_t ReadAt(int64_t position, std::span<std::byte> bytes) const;
     // The size limit of ReadWhole. It is needed because a sparse file can be any size while using almost no disk space.
-    static constexpr int64_t LargestWhole = int64_t{1} << 30;
+    static constexpr int64_t MaxWholeSize = int64_t{1} << 30;
     Result<std::vector<std::byte>> ReadWhole() const;  // fails on a read error or if the file exceeds the limit
     bool HasChanged() const;                           // true if the size has changed since the file was opened
     bool IsSameAs(const File& other) const;            // true if both are the same file on disk, under any name
 
 private:
     friend class Folder;
-    static std::shared_ptr<File> Take(int descriptor);
+    static std::shared_ptr<File> FromDescriptor(int descriptor);
     File(int descriptor, int64_t size) : descriptor(descriptor), size(size) {}
     int descriptor;
     int64_t size;
@@ -81,9 +81,9 @@ public:
 
 private:
     friend class Folder;
-    struct Parts;
-    explicit UnfinishedFile(std::unique_ptr<Parts> parts);
-    std::unique_ptr<Parts> parts;  // null once there is nothing to clean up
+    struct Impl;
+    explicit UnfinishedFile(std::unique_ptr<Impl> impl);
+    std::unique_ptr<Impl> impl;  // null once there is nothing to clean up
 };
 
 // A folder that paths can't escape from. Each path component is opened relative to the previous one, symbolic links are

@@ -17,18 +17,18 @@ namespace platform {
 namespace {
 
 // Returns the glyph that the face uses for a character in vertical text, or 0 if it lacks the character.
-FT_UInt FindVerticalGlyph(Outlines& outlines, char32_t code, char32_t selector) {
-    if (!outlines.shapes) {
-        hb_face_t* face = hb_ft_face_create_referenced(outlines.face);
-        outlines.shapes.reset(hb_font_create(face));
+FT_UInt FindVerticalGlyph(LoadedFace& loadedFace, char32_t code, char32_t selector) {
+    if (!loadedFace.shaper) {
+        hb_face_t* face = hb_ft_face_create_referenced(loadedFace.face);
+        loadedFace.shaper.reset(hb_font_create(face));
         hb_face_destroy(face);
     }
-    const std::unique_ptr<hb_buffer_t, Release> text(hb_buffer_create());
+    const std::unique_ptr<hb_buffer_t, FontDeleter> text(hb_buffer_create());
     const uint32_t codes[] = {code, selector};
     hb_buffer_add_utf32(text.get(), codes, selector ? 2 : 1, 0, -1);
     hb_buffer_set_direction(text.get(), HB_DIRECTION_TTB);
     hb_buffer_guess_segment_properties(text.get());
-    hb_shape(outlines.shapes.get(), text.get(), nullptr, 0);
+    hb_shape(loadedFace.shaper.get(), text.get(), nullptr, 0);
     unsigned count = 0;
     const hb_glyph_info_t* glyphs = hb_buffer_get_glyph_infos(text.get(), &count);
     return count ? glyphs[0].codepoint : 0;
@@ -53,45 +53,46 @@ FaceMetrics ReadMetrics(FT_Face face) {
 
 class SystemFace : public FontFace {
 public:
-    SystemFace(std::shared_ptr<Outlines> outlines, bool isSubstitute, std::string_view language, bool bold, bool italic)
-        : FontFace(outlines->face->family_name ? outlines->face->family_name : "", isSubstitute,
-                   ReadMetrics(outlines->face)),
-          own(std::move(outlines)),
+    SystemFace(std::shared_ptr<LoadedFace> loadedFace, bool isSubstitute, std::string_view language, bool bold,
+               bool italic)
+        : FontFace(loadedFace->face->family_name ? loadedFace->face->family_name : "", isSubstitute,
+                   ReadMetrics(loadedFace->face)),
+          primary(std::move(loadedFace)),
           language(language),
           bold(bold),
           italic(italic) {}
 
     bool Render(char32_t code, char32_t selector, const GlyphSize& size, GlyphBitmap& bitmap) override {
         if (code < ' ' || code == 0x7F) return false;
-        Outlines& outlines = Holder(code);
-        FT_Face face = outlines.face;
+        LoadedFace& loadedFace = FindFaceFor(code);
+        FT_Face face = loadedFace.face;
         FT_UInt glyph = selector ? FT_Face_GetCharVariantIndex(face, code, selector) : 0;
         if (!glyph) glyph = FT_Get_Char_Index(face, code);  // if no face has the character, this is the .notdef glyph
-        if (size.vertical) bitmap.upright = StandUpright(outlines, code, selector, glyph);
-        const int pixels64 = size.em * 64 / size.stepsPerPixel;
-        if (outlines.size != pixels64 && FT_Set_Char_Size(face, 0, pixels64, 72, 72)) return false;
-        outlines.size = pixels64;
+        if (size.vertical) bitmap.upright = ApplyVerticalForm(loadedFace, code, selector, glyph);
+        const int em64 = size.em * 64 / size.stepsPerPixel;
+        if (loadedFace.size != em64 && FT_Set_Char_Size(face, 0, em64, 72, 72)) return false;
+        loadedFace.size = em64;
         if (FT_Load_Glyph(face, glyph, size.smooth ? FT_LOAD_NO_HINTING | FT_LOAD_NO_BITMAP : FT_LOAD_TARGET_MONO) ||
-            IsTooLarge(face->glyph->metrics, pixels64))
+            IsTooLarge(face->glyph->metrics, em64))
             return false;
         return size.smooth ? RenderSmooth(face, size, bitmap) : RenderAliased(face, size, bitmap);
     }
 
     int Kerning(char32_t first, char32_t second) override {
-        if (!FT_HAS_KERNING(own->face)) return 0;
+        if (!FT_HAS_KERNING(primary->face)) return 0;
         FT_Vector distance{};
-        FT_Get_Kerning(own->face, FT_Get_Char_Index(own->face, first), FT_Get_Char_Index(own->face, second),
+        FT_Get_Kerning(primary->face, FT_Get_Char_Index(primary->face, first), FT_Get_Char_Index(primary->face, second),
                        FT_KERNING_UNSCALED, &distance);
         return int(distance.x);
     }
 
 private:
     // Returns true if the character is upright in vertical text, and if so replaces `glyph` with its vertical form.
-    static bool StandUpright(Outlines& outlines, char32_t code, char32_t selector, FT_UInt& glyph) {
-        const VerticalOrientation stands = GetVerticalOrientation(code);
-        if (stands == VerticalOrientation::Rotated) return false;
-        const FT_UInt form = FindVerticalGlyph(outlines, code, selector);
-        if (!form || form == glyph) return stands == VerticalOrientation::Upright;
+    static bool ApplyVerticalForm(LoadedFace& loadedFace, char32_t code, char32_t selector, FT_UInt& glyph) {
+        const VerticalOrientation orientation = GetVerticalOrientation(code);
+        if (orientation == VerticalOrientation::Rotated) return false;
+        const FT_UInt form = FindVerticalGlyph(loadedFace, code, selector);
+        if (!form || form == glyph) return orientation == VerticalOrientation::Upright;
         glyph = form;
         return true;
     }
@@ -103,29 +104,29 @@ private:
     }
 
     // Returns the distance from the pen down to the baseline of an upright glyph in vertical text, in 1/64 pixel.
-    static int VerticalBaseLine(const FT_Glyph_Metrics& metrics) {
+    static int VerticalBaseline(const FT_Glyph_Metrics& metrics) {
         return int(metrics.vertBearingY + metrics.horiBearingY);
     }
 
     // Returns this face if it has the character, otherwise the first fallback that does, or this face if none does.
-    Outlines& Holder(char32_t code) {
-        if (FT_Get_Char_Index(own->face, code)) return *own;
-        if (!others) others = System().Sorted(language);
-        for (int i = 0; others && i < others->nfont; ++i) {
+    LoadedFace& FindFaceFor(char32_t code) {
+        if (FT_Get_Char_Index(primary->face, code)) return *primary;
+        if (!fallbacks) fallbacks = GetInstalledFonts().SortForLanguage(language);
+        for (int i = 0; fallbacks && i < fallbacks->nfont; ++i) {
             FcCharSet* characters = nullptr;
-            if (FcPatternGetCharSet(others->fonts[i], FC_CHARSET, 0, &characters) != FcResultMatch ||
+            if (FcPatternGetCharSet(fallbacks->fonts[i], FC_CHARSET, 0, &characters) != FcResultMatch ||
                 !FcCharSetHasChar(characters, code))
                 continue;
-            auto outlines = System().Open(others->fonts[i]);
-            if (!outlines || !FT_Get_Char_Index(outlines->face, code)) continue;
-            keptOpen[i] = outlines;
-            return *keptOpen[i];
+            auto loadedFace = GetInstalledFonts().Open(fallbacks->fonts[i]);
+            if (!loadedFace || !FT_Get_Char_Index(loadedFace->face, code)) continue;
+            openFallbacks[i] = loadedFace;
+            return *openFallbacks[i];
         }
-        return *own;
+        return *primary;
     }
 
     // Synthesises bold and italic if the face lacks that style.
-    void Style(FT_Face face, int em64) const {
+    void SynthesizeStyle(FT_Face face, int em64) const {
         FT_Outline& outline = face->glyph->outline;
         if (bold && !(face->style_flags & FT_STYLE_FLAG_BOLD)) FT_Outline_EmboldenXY(&outline, em64 / 32, 0);
         const FT_Matrix slant = {0x10000, 0x0366A, 0, 0x10000};
@@ -135,21 +136,21 @@ private:
     bool RenderSmooth(FT_Face face, const GlyphSize& size, GlyphBitmap& bitmap) const {
         FT_GlyphSlot slot = face->glyph;
         const int step = 64 / size.stepsPerPixel;  // in 1/64 pixel, like outlines
-        const auto steps = [&size](FT_Fixed advance) {
+        const auto toSteps = [&size](FT_Fixed advance) {
             return int(std::lround(advance / 65536.0 * size.stepsPerPixel));
         };
-        const int advance = steps(slot->linearHoriAdvance);
-        const int baseLine = bitmap.upright ? VerticalBaseLine(slot->metrics) / step * step : size.baseLine * step;
-        Style(face, size.em * step);
+        const int advance = toSteps(slot->linearHoriAdvance);
+        const int baseline = bitmap.upright ? VerticalBaseline(slot->metrics) / step * step : size.baseline * step;
+        SynthesizeStyle(face, size.em * step);
         FT_BBox box;
         FT_Outline_Get_CBox(&slot->outline, &box);
         const int left = int(std::floor(double(box.xMin) / step));
-        FT_Outline_Translate(&slot->outline, -left * step, -(baseLine % 64));
+        FT_Outline_Translate(&slot->outline, -left * step, -(baseline % 64));
         if (FT_Render_Glyph(slot, FT_RENDER_MODE_NORMAL)) return false;
         const FT_Bitmap& source = slot->bitmap;
         bitmap.left = left + slot->bitmap_left * size.stepsPerPixel - (bitmap.upright ? advance / 2 : 0);
-        bitmap.top = baseLine / 64 - slot->bitmap_top;
-        bitmap.advance = bitmap.upright ? steps(slot->linearVertAdvance) : advance;
+        bitmap.top = baseline / 64 - slot->bitmap_top;
+        bitmap.advance = bitmap.upright ? toSteps(slot->linearVertAdvance) : advance;
         bitmap.width = int(source.width);
         bitmap.height = int(source.rows);
         bitmap.coverage.resize(source.width * source.rows);
@@ -160,17 +161,17 @@ private:
 
     bool RenderAliased(FT_Face face, const GlyphSize& size, GlyphBitmap& bitmap) const {
         FT_GlyphSlot slot = face->glyph;
-        const auto pixels = [](FT_Pos length) { return int(length + 32) / 64; };
-        const int baseLine = bitmap.upright ? pixels(VerticalBaseLine(slot->metrics)) : size.baseLine;
+        const auto toPixels = [](FT_Pos length) { return int(length + 32) / 64; };
+        const int baseline = bitmap.upright ? toPixels(VerticalBaseline(slot->metrics)) : size.baseline;
         if (slot->format == FT_GLYPH_FORMAT_OUTLINE) {
-            Style(face, size.em * 64);
+            SynthesizeStyle(face, size.em * 64);
             if (FT_Render_Glyph(slot, FT_RENDER_MODE_MONO)) return false;
         }
         const FT_Bitmap& source = slot->bitmap;
-        const int advance = pixels(slot->advance.x);
+        const int advance = toPixels(slot->advance.x);
         bitmap.left = slot->bitmap_left - (bitmap.upright ? advance / 2 : 0);
-        bitmap.top = baseLine - slot->bitmap_top;
-        bitmap.advance = bitmap.upright ? pixels(slot->metrics.vertAdvance) : advance;
+        bitmap.top = baseline - slot->bitmap_top;
+        bitmap.advance = bitmap.upright ? toPixels(slot->metrics.vertAdvance) : advance;
         bitmap.width = int(source.width);
         bitmap.height = int(source.rows);
         bitmap.coverage.resize(source.width * source.rows);
@@ -181,49 +182,52 @@ private:
         return true;
     }
 
-    std::shared_ptr<Outlines> own;
+    std::shared_ptr<LoadedFace> primary;
     std::string language;
     bool bold, italic;
-    Fonts others;
-    std::map<int, std::shared_ptr<Outlines>> keptOpen;  // fallback faces, by index in `others`
+    FontSet fallbacks;
+    std::map<int, std::shared_ptr<LoadedFace>> openFallbacks;  // fallback faces, by index in `fallbacks`
 };
 
 constexpr const char* DefaultFace = "ＭＳ ゴシック";
 
 // Strips the "@" prefix that marks a face for vertical text.
-std::string PlainName(std::string_view name) { return std::string(name.substr(name.starts_with('@'))); }
+std::string StripVerticalPrefix(std::string_view name) { return std::string(name.substr(name.starts_with('@'))); }
 
 }  // namespace
 
-bool IsFaceInstalled(std::string_view asked, std::string_view language) {
-    const std::string name = PlainName(asked);
-    if (System().Has(name, language)) return true;
+bool IsFaceInstalled(std::string_view requestedName, std::string_view language) {
+    const std::string name = StripVerticalPrefix(requestedName);
+    if (GetInstalledFonts().Has(name, language)) return true;
     const Substitute* substitute = FindSubstitute(name);
-    return substitute && std::ranges::any_of(Names(substitute->faces), [language](const std::string& face) {
-               return System().Has(face, language);
+    return substitute && std::ranges::any_of(SplitNames(substitute->faces), [language](const std::string& face) {
+               return GetInstalledFonts().Has(face, language);
            });
 }
 
 std::vector<std::string> ListFaces(std::string_view name, std::span<const std::string_view> languages) {
-    return System().List(PlainName(name), languages);
+    return GetInstalledFonts().List(StripVerticalPrefix(name), languages);
 }
 
-std::shared_ptr<FontFace> OpenFontFace(std::string_view asked, int weight, bool italic, std::string_view wanted) {
+std::shared_ptr<FontFace> OpenFontFace(std::string_view requestedName, int weight, bool italic,
+                                       std::string_view requestedLanguage) {
     const bool bold = weight >= 700;
-    const bool named = !asked.empty();
-    const std::string name = named ? PlainName(asked) : DefaultFace;
+    const bool hasName = !requestedName.empty();
+    const std::string name = hasName ? StripVerticalPrefix(requestedName) : DefaultFace;
     const Substitute* substitute = FindSubstitute(name);
-    const std::string language(!wanted.empty() ? wanted : substitute ? substitute->language : "ja");
-    auto open = [&](const FcPattern* font, bool replaced) -> std::shared_ptr<FontFace> {
-        auto outlines = font ? System().Open(font) : nullptr;
-        if (!outlines) return nullptr;
-        return std::make_shared<SystemFace>(std::move(outlines), replaced && named, language, bold, italic);
+    const std::string language(!requestedLanguage.empty() ? requestedLanguage
+                               : substitute               ? substitute->language
+                                                          : "ja");
+    auto open = [&](const FcPattern* font, bool isSubstitute) -> std::shared_ptr<FontFace> {
+        auto loadedFace = font ? GetInstalledFonts().Open(font) : nullptr;
+        if (!loadedFace) return nullptr;
+        return std::make_shared<SystemFace>(std::move(loadedFace), isSubstitute && hasName, language, bold, italic);
     };
-    if (auto face = open(System().Find(name, bold, italic), false)) return face;
+    if (auto face = open(GetInstalledFonts().Find(name, bold, italic), false)) return face;
     if (substitute)
-        for (const std::string& one : Names(substitute->faces))
-            if (auto face = open(System().Find(one, bold, italic), true)) return face;
-    const Fonts fonts = System().Sorted(language);
+        for (const std::string& one : SplitNames(substitute->faces))
+            if (auto face = open(GetInstalledFonts().Find(one, bold, italic), true)) return face;
+    const FontSet fonts = GetInstalledFonts().SortForLanguage(language);
     for (int i = 0; fonts && i < fonts->nfont; ++i)
         if (auto face = open(fonts->fonts[i], true)) return face;
     return nullptr;

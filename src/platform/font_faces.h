@@ -37,7 +37,7 @@ struct FaceMetrics {  // in font units; the em square is `unitsPerEm` units wide
 struct GlyphSize {
     int stepsPerPixel = 1;  // up to 16
     int em = 16;            // size of the em square
-    int baseLine = 14;      // distance from the top of the line
+    int baseline = 14;      // distance from the top of the line
     bool smooth = true;     // anti-aliased; if false, coverage is all or nothing and `stepsPerPixel` must be 1
     bool vertical = false;  // use the vertical forms of characters that are upright in vertical text
 };

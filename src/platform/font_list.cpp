@@ -14,7 +14,7 @@
 namespace platform {
 namespace {
 
-std::string Text(const FcPattern* font, const char* property, int index = 0) {
+std::string GetString(const FcPattern* font, const char* property, int index = 0) {
     FcChar8* text = nullptr;
     return FcPatternGetString(font, property, index, &text) == FcResultMatch ? reinterpret_cast<char*>(text) : "";
 }
@@ -42,7 +42,7 @@ bool HasName(const FcPattern* font, const char* name) {
     return false;
 }
 
-int Distance(const FcPattern* font, bool bold, bool italic) {
+int StyleDistance(const FcPattern* font, bool bold, bool italic) {
     double weight = FC_WEIGHT_REGULAR;
     int slant = FC_SLANT_ROMAN;
     double width = FC_WIDTH_NORMAL;
@@ -54,22 +54,22 @@ int Distance(const FcPattern* font, bool bold, bool italic) {
 }
 
 std::vector<AddedFont> addedFonts;  // queued until the font lists are read
-std::unique_ptr<Installed> installed;
+std::unique_ptr<InstalledFonts> installedFonts;
 
 }  // namespace
 
-Installed::Installed() : config(FcInitLoadConfigAndFonts()) {
-    FT_Library made = nullptr;
-    FT_Init_FreeType(&made);
-    library.reset(made, FT_Done_FreeType);
+InstalledFonts::InstalledFonts() : config(FcInitLoadConfigAndFonts()) {
+    FT_Library freeType = nullptr;
+    FT_Init_FreeType(&freeType);
+    library.reset(freeType, FT_Done_FreeType);
 }
 
-void Installed::Add(const AddedFont& font) {
+void InstalledFonts::Add(const AddedFont& font) {
     if (!FcConfigAppFontAddFile(config.get(), reinterpret_cast<const FcChar8*>(font.path.c_str())))
         ReportLine(font.name + ": The file is not a font, or is corrupt");
 }
 
-FcPattern* Installed::Find(const std::string& name, bool bold, bool italic) const {
+FcPattern* InstalledFonts::Find(const std::string& name, bool bold, bool italic) const {
     for (FcSetName set : {FcSetApplication, FcSetSystem}) {
         FcPattern* best = nullptr;
         int bestDistance = 0;
@@ -77,7 +77,7 @@ FcPattern* Installed::Find(const std::string& name, bool bold, bool italic) cons
         for (int i = 0; fonts && i < fonts->nfont; ++i) {
             FcPattern* font = fonts->fonts[i];
             if (!HasName(font, name.c_str())) continue;
-            const int distance = Distance(font, bold, italic);
+            const int distance = StyleDistance(font, bold, italic);
             if (!best || distance < bestDistance) best = font, bestDistance = distance;
         }
         if (best) return best;
@@ -85,12 +85,13 @@ FcPattern* Installed::Find(const std::string& name, bool bold, bool italic) cons
     return nullptr;
 }
 
-bool Installed::Has(const std::string& name, std::string_view language) const {
+bool InstalledFonts::Has(const std::string& name, std::string_view language) const {
     const FcPattern* font = Find(name, false, false);
     return font && HasLanguage(font, language);
 }
 
-std::vector<std::string> Installed::List(const std::string& face, std::span<const std::string_view> languages) const {
+std::vector<std::string> InstalledFonts::List(const std::string& face,
+                                              std::span<const std::string_view> languages) const {
     std::set<std::string> names;
     for (FcSetName set : {FcSetApplication, FcSetSystem}) {
         const FcFontSet* fonts = FcConfigGetFonts(config.get(), set);
@@ -101,64 +102,64 @@ std::vector<std::string> Installed::List(const std::string& face, std::span<cons
             if (!isScalable || IsVariable(font) || (!face.empty() && !HasName(font, face.c_str())) ||
                 !std::ranges::all_of(languages, [font](auto language) { return HasLanguage(font, language); }))
                 continue;
-            const std::string name = Text(font, FC_FULLNAME);
-            names.insert(name.empty() ? Text(font, FC_FAMILY) : name);
+            const std::string name = GetString(font, FC_FULLNAME);
+            names.insert(name.empty() ? GetString(font, FC_FAMILY) : name);
         }
     }
     return {names.begin(), names.end()};
 }
 
-Fonts Installed::Sorted(const std::string& language) const {
-    std::unique_ptr<FcPattern, Release> wanted(FcPatternCreate());
-    FcPatternAddString(wanted.get(), FC_FAMILY, reinterpret_cast<const FcChar8*>("sans-serif"));
-    FcPatternAddString(wanted.get(), FC_LANG, reinterpret_cast<const FcChar8*>(language.c_str()));
-    FcPatternAddBool(wanted.get(), FC_OUTLINE, FcTrue);
-    FcConfigSubstitute(config.get(), wanted.get(), FcMatchPattern);
-    FcDefaultSubstitute(wanted.get());
+FontSet InstalledFonts::SortForLanguage(const std::string& language) const {
+    std::unique_ptr<FcPattern, FontDeleter> pattern(FcPatternCreate());
+    FcPatternAddString(pattern.get(), FC_FAMILY, reinterpret_cast<const FcChar8*>("sans-serif"));
+    FcPatternAddString(pattern.get(), FC_LANG, reinterpret_cast<const FcChar8*>(language.c_str()));
+    FcPatternAddBool(pattern.get(), FC_OUTLINE, FcTrue);
+    FcConfigSubstitute(config.get(), pattern.get(), FcMatchPattern);
+    FcDefaultSubstitute(pattern.get());
     FcResult result;
-    return Fonts(FcFontSort(config.get(), wanted.get(), FcTrue, nullptr, &result));
+    return FontSet(FcFontSort(config.get(), pattern.get(), FcTrue, nullptr, &result));
 }
 
-std::shared_ptr<Outlines> Installed::Open(const FcPattern* font) {
-    const std::string path = Text(font, FC_FILE);
+std::shared_ptr<LoadedFace> InstalledFonts::Open(const FcPattern* font) {
+    const std::string path = GetString(font, FC_FILE);
     int index = 0;
     FcPatternGetInteger(font, FC_INDEX, 0, &index);
-    std::weak_ptr<Outlines>& known = open[{path, index}];
-    if (auto outlines = known.lock()) return outlines;
+    std::weak_ptr<LoadedFace>& cached = openFaces[{path, index}];
+    if (auto loadedFace = cached.lock()) return loadedFace;
     FT_Face face = nullptr;
     if (FT_New_Face(library.get(), path.c_str(), index, &face)) return nullptr;
     if (!FT_IS_SCALABLE(face)) {
         FT_Done_Face(face);
         return nullptr;
     }
-    auto outlines = std::make_shared<Outlines>(library, face);
-    known = outlines;
-    return outlines;
+    auto loadedFace = std::make_shared<LoadedFace>(library, face);
+    cached = loadedFace;
+    return loadedFace;
 }
 
-Installed& System() {
-    if (!installed) {
-        installed = std::make_unique<Installed>();
-        for (const AddedFont& font : std::exchange(addedFonts, {})) installed->Add(font);
+InstalledFonts& GetInstalledFonts() {
+    if (!installedFonts) {
+        installedFonts = std::make_unique<InstalledFonts>();
+        for (const AddedFont& font : std::exchange(addedFonts, {})) installedFonts->Add(font);
     }
-    return *installed;
+    return *installedFonts;
 }
 
 void AddFont(std::span<const std::byte> file, std::string_view name) {
     // Create an anonymous file for fontconfig and FreeType to open. It stays open until the program exits.
-    const int memory = memfd_create("font", MFD_CLOEXEC);
-    if (memory < 0) return;
+    const int descriptor = memfd_create("font", MFD_CLOEXEC);
+    if (descriptor < 0) return;
     while (!file.empty()) {
-        const ssize_t written = write(memory, file.data(), file.size());
+        const ssize_t written = write(descriptor, file.data(), file.size());
         if (written <= 0) {
-            close(memory);
+            close(descriptor);
             return;
         }
         file = file.subspan(size_t(written));
     }
-    AddedFont font = {"/proc/self/fd/" + std::to_string(memory), std::string(name)};
-    if (installed)
-        installed->Add(font);
+    AddedFont font = {"/proc/self/fd/" + std::to_string(descriptor), std::string(name)};
+    if (installedFonts)
+        installedFonts->Add(font);
     else
         addedFonts.push_back(std::move(font));
 }

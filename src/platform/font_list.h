@@ -22,27 +22,27 @@ struct AddedFont {
     std::string name;  // for error reports
 };
 
-struct Release {
+struct FontDeleter {
     void operator()(FcConfig* config) const { FcConfigDestroy(config); }
     void operator()(FcPattern* pattern) const { FcPatternDestroy(pattern); }
     void operator()(FcFontSet* fonts) const { FcFontSetDestroy(fonts); }
     void operator()(hb_font_t* font) const { hb_font_destroy(font); }
     void operator()(hb_buffer_t* buffer) const { hb_buffer_destroy(buffer); }
 };
-using Fonts = std::unique_ptr<FcFontSet, Release>;
+using FontSet = std::unique_ptr<FcFontSet, FontDeleter>;
 
 // One face in a font file, shared by fonts of all sizes.
-struct Outlines {
+struct LoadedFace {
     std::shared_ptr<FT_LibraryRec_> library;
     FT_Face face = nullptr;
-    int size = 0;                                // em size, in 1/64 pixel
-    std::unique_ptr<hb_font_t, Release> shapes;  // created on demand for vertical text
-    ~Outlines() { FT_Done_Face(face); }
+    int size = 0;                                    // em size, in 1/64 pixel
+    std::unique_ptr<hb_font_t, FontDeleter> shaper;  // created on demand for vertical text
+    ~LoadedFace() { FT_Done_Face(face); }
 };
 
-class Installed {
+class InstalledFonts {
 public:
-    Installed();
+    InstalledFonts();
     void Add(const AddedFont& font);
 
     // Returns the font with this name that is closest in weight, slant and width, or null if there is none.
@@ -50,16 +50,16 @@ public:
     bool Has(const std::string& name, std::string_view language) const;
     std::vector<std::string> List(const std::string& face, std::span<const std::string_view> languages) const;
     // Returns the installed fonts, best match for the language first, omitting those that add no new characters.
-    Fonts Sorted(const std::string& language) const;
+    FontSet SortForLanguage(const std::string& language) const;
 
-    std::shared_ptr<Outlines> Open(const FcPattern* font);
+    std::shared_ptr<LoadedFace> Open(const FcPattern* font);
 
 private:
-    std::unique_ptr<FcConfig, Release> config;
+    std::unique_ptr<FcConfig, FontDeleter> config;
     std::shared_ptr<FT_LibraryRec_> library;
-    std::map<std::pair<std::string, int>, std::weak_ptr<Outlines>> open;
+    std::map<std::pair<std::string, int>, std::weak_ptr<LoadedFace>> openFaces;
 };
 
-Installed& System();  // reads the font lists on the first call
+InstalledFonts& GetInstalledFonts();  // reads the font lists on the first call
 
 }  // namespace platform

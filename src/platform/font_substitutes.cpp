@@ -31,7 +31,7 @@ bool SameName(const char* a, const char* b) {
 
 const Substitute* FindSubstitute(const std::string& name) {
     auto row = std::ranges::find_if(Substitutes, [&](const Substitute& substitute) {
-        return std::ranges::any_of(Names(substitute.names),
+        return std::ranges::any_of(SplitNames(substitute.names),
                                    [&](const std::string& one) { return SameName(one.c_str(), name.c_str()); });
     });
     return row == std::end(Substitutes) ? nullptr : row;

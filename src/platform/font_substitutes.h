@@ -15,7 +15,7 @@ struct Substitute {
 
 const Substitute* FindSubstitute(const std::string& name);  // returns null if there is no substitute
 
-inline auto Names(std::string_view list) {
+inline auto SplitNames(std::string_view list) {
     return list | std::views::split('|') |
            std::views::transform([](auto name) { return std::string(name.begin(), name.end()); });
 }

@@ -14,7 +14,7 @@ namespace platform {
 struct HttpRequest {
     std::string url;
     std::optional<std::string> form;  // form data to POST, as a browser would; if absent, the request is a GET
-    std::string agent;                // User-Agent header
+    std::string userAgent;            // User-Agent header
     std::string proxy;                // host:port, "NO" for no proxy, or empty for the system's settings
     int64_t maximumSize = INT64_MAX;  // in bytes; a larger response fails
 };

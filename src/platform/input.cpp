@@ -13,7 +13,7 @@ namespace platform {
 namespace {
 
 struct KeyRow {
-    SDL_Scancode position;
+    SDL_Scancode scancode;
     Key key;
 };
 constexpr KeyRow Keys[] = {
@@ -146,9 +146,9 @@ constexpr KeyRow JapaneseKeys[] = {
     {SDL_SCANCODE_GRAVE, Key::Kanji},
 };
 
-Key KeyAt(const KeyRow& row) {
+Key KeyForLayout(const KeyRow& row) {
     if (SDL_GetKeyFromScancode(SDL_SCANCODE_LEFTBRACKET) != '@') return row.key;
-    const auto other = std::ranges::find(JapaneseKeys, row.position, &KeyRow::position);
+    const auto other = std::ranges::find(JapaneseKeys, row.scancode, &KeyRow::scancode);
     return other == std::end(JapaneseKeys) ? row.key : other->key;
 }
 
@@ -221,14 +221,14 @@ constexpr GamepadRow GamepadButtons[] = {
 
 // Tracks presses of one device's buttons, or of one key.
 struct Presses {
-    uint32_t struck = 0;  // pressed since the last recall
-    uint32_t seen = 0;    // reported as down by the last recall
+    uint32_t pressed = 0;   // pressed since the last recall
+    uint32_t reported = 0;  // reported as down by the last recall
 
     uint32_t Recall(uint32_t down) {
         // A button that was released and pressed again is reported as up first, or it would appear to be held.
-        down = (down & ~struck) | (struck & ~seen);
-        struck &= seen;
-        return seen = down;
+        down = (down & ~pressed) | (pressed & ~reported);
+        pressed &= reported;
+        return reported = down;
     }
 };
 
@@ -238,7 +238,7 @@ struct PadDevice {
     SDL_Joystick* joystick = nullptr;
     SDL_GameController* controller = nullptr;
     std::string identity;
-    uint32_t struck = 0;  // pressed since the last pump
+    uint32_t pressed = 0;  // pressed since the last pump
     Presses presses;
 };
 
@@ -247,11 +247,11 @@ struct {
     std::array<Presses, 256> keyPresses;  // by Key
     Mouse mouse;
     Presses mousePresses;
-    Rect inside;               // the window's client area at the last pump
+    Rect clientArea;           // the window's client area at the last pump
     bool windowMoved = false;  // the window has moved since the last mouse movement
     int wheel = 0;
     std::vector<Touch> touches;
-    std::vector<Typed> typed;
+    std::vector<TypedInput> typed;
     Composition composition;
     std::vector<Pad> pads;
     std::vector<PadDevice> devices;  // one for each pad
@@ -278,12 +278,12 @@ void AddPad(int index) {
     }
     device.identity = Identity(device.joystick);
 
-    const auto isFree = [](const PadDevice& place) { return !place.joystick; };
-    auto place = std::ranges::find_if(
+    const auto isFree = [](const PadDevice& slot) { return !slot.joystick; };
+    auto slot = std::ranges::find_if(
         input.devices, [&](const PadDevice& other) { return isFree(other) && other.identity == device.identity; });
-    if (place == input.devices.end()) place = std::ranges::find_if(input.devices, isFree);
-    const size_t number = size_t(place - input.devices.begin());
-    if (place == input.devices.end()) {
+    if (slot == input.devices.end()) slot = std::ranges::find_if(input.devices, isFree);
+    const size_t number = size_t(slot - input.devices.begin());
+    if (slot == input.devices.end()) {
         input.devices.emplace_back();
         input.pads.emplace_back();
     }
@@ -303,8 +303,8 @@ void RemovePad(SDL_JoystickID id) {
 }
 
 void ReadPad(PadDevice& device, Pad& pad) {
-    pad.buttons = std::exchange(device.struck, 0);
-    device.presses.struck |= pad.buttons;
+    pad.buttons = std::exchange(device.pressed, 0);
+    device.presses.pressed |= pad.buttons;
     if (device.controller) {
         for (int i = 0; i < SDL_CONTROLLER_AXIS_MAX; ++i)
             pad.axes[size_t(i)] = SDL_GameControllerGetAxis(device.controller, SDL_GameControllerAxis(i));
@@ -319,9 +319,9 @@ void ReadPad(PadDevice& device, Pad& pad) {
 }
 
 // SDL also reports a gamepad's buttons as joystick buttons, so accept only the events that match the device's type.
-void StrikePad(SDL_JoystickID id, bool gamepad, uint32_t button) {
+void RecordPadPress(SDL_JoystickID id, bool gamepad, uint32_t button) {
     const auto device = std::ranges::find(input.devices, id, &PadDevice::id);
-    if (device != input.devices.end() && (device->controller != nullptr) == gamepad) device->struck |= button;
+    if (device != input.devices.end() && (device->controller != nullptr) == gamepad) device->pressed |= button;
 }
 
 uint32_t ButtonBit(SDL_GameControllerButton button) {
@@ -329,17 +329,17 @@ uint32_t ButtonBit(SDL_GameControllerButton button) {
     return row == std::end(GamepadButtons) ? 0 : uint32_t(row->bit);
 }
 
-void UpdatePads(std::vector<int> arrived) {
+void UpdatePads(std::vector<int> addedPads) {
     // When several pads are connected at once, those with a known layout get the lowest numbers.
-    std::ranges::stable_partition(arrived, [](int index) { return SDL_IsGameController(index); });
-    for (const int index : arrived) AddPad(index);
+    std::ranges::stable_partition(addedPads, [](int index) { return SDL_IsGameController(index); });
+    for (const int index : addedPads) AddPad(index);
     for (size_t i = 0; i < input.pads.size(); ++i)
         if (input.devices[i].joystick) ReadPad(input.devices[i], input.pads[i]);
 }
 
-void MoveTouch(const SDL_TouchFingerEvent& finger, const Rect& inside) {
-    const Touch now = {finger.touchId, finger.fingerId, int(finger.x * float(inside.Width())),
-                       int(finger.y * float(inside.Height()))};
+void MoveTouch(const SDL_TouchFingerEvent& finger, const Rect& clientArea) {
+    const Touch now = {finger.touchId, finger.fingerId, int(finger.x * float(clientArea.Width())),
+                       int(finger.y * float(clientArea.Height()))};
     const auto same = [&](const Touch& touch) { return touch.device == now.device && touch.finger == now.finger; };
     const auto known = std::ranges::find_if(input.touches, same);
     if (finger.type == SDL_FINGERUP)
@@ -350,7 +350,7 @@ void MoveTouch(const SDL_TouchFingerEvent& finger, const Rect& inside) {
         *known = now;
 }
 
-void Compose(const char* text, int start, int length) { input.composition = {text, start, length}; }
+void SetComposition(const char* text, int start, int length) { input.composition = {text, start, length}; }
 
 double PixelsPerPoint(SDL_Window* window) {
     int pixels = 1, points = 1;
@@ -374,7 +374,8 @@ void ReadMouse(const Window& window, unsigned clicked) {
     SDL_Window* focus = SDL_GetMouseFocus();
     if (focus && focus != window.Handle()) buttons = 0;  // the mouse is over another of the program's windows
     // No events are sent while the mouse is outside the window, or when the window moves under it.
-    if (std::exchange(input.inside, window.State().clientArea) != window.State().clientArea) input.windowMoved = true;
+    if (std::exchange(input.clientArea, window.State().clientArea) != window.State().clientArea)
+        input.windowMoved = true;
     const bool reported = focus == window.Handle() && !input.windowMoved;
     if (!reported && std::string_view(SDL_GetCurrentVideoDriver()) == "x11") {  // only X11 has a global position
         SDL_GetGlobalMouseState(&x, &y);
@@ -387,21 +388,21 @@ void ReadMouse(const Window& window, unsigned clicked) {
         y = input.mouse.y;
     }
     input.mouse = {int(x * scale), int(y * scale), MouseButtons(buttons | clicked)};
-    input.mousePresses.struck |= MouseButtons(clicked);
+    input.mousePresses.pressed |= MouseButtons(clicked);
 }
 
 }  // namespace
 
 void UpdateInput(const Window& window) {
-    std::array<bool, SDL_NUM_SCANCODES> struck = {};
+    std::array<bool, SDL_NUM_SCANCODES> pressed = {};
     unsigned clicked = 0;
-    std::vector<int> arrivedPads;
-    const uint32_t own = SDL_GetWindowID(static_cast<SDL_Window*>(window.Handle()));
+    std::vector<int> addedPads;
+    const uint32_t windowId = SDL_GetWindowID(static_cast<SDL_Window*>(window.Handle()));
     SDL_Event event;
     while (SDL_PeepEvents(&event, 1, SDL_GETEVENT, SDL_KEYDOWN, SDL_LASTEVENT) > 0) {
         switch (event.type) {
             case SDL_KEYDOWN:
-                if (!event.key.repeat) struck[event.key.keysym.scancode] = true;
+                if (!event.key.repeat) pressed[event.key.keysym.scancode] = true;
                 if (SDL_IsTextInputActive() && input.composition.text.empty())
                     if (const EditKey key = FindEditKey(event.key.keysym); key != EditKey::None)
                         input.typed.push_back({key,
@@ -410,49 +411,49 @@ void UpdateInput(const Window& window) {
                                                (event.key.keysym.mod & KMOD_CTRL) != 0});
                 break;
             case SDL_TEXTINPUT: input.typed.push_back({.text = event.text.text}); break;
-            case SDL_TEXTEDITING: Compose(event.edit.text, event.edit.start, event.edit.length); break;
+            case SDL_TEXTEDITING: SetComposition(event.edit.text, event.edit.start, event.edit.length); break;
             case SDL_TEXTEDITING_EXT:
-                Compose(event.editExt.text, event.editExt.start, event.editExt.length);
+                SetComposition(event.editExt.text, event.editExt.start, event.editExt.length);
                 SDL_free(event.editExt.text);
                 break;
             case SDL_MOUSEMOTION: input.windowMoved = false; break;
             case SDL_MOUSEBUTTONDOWN:
-                if (event.button.windowID == own) clicked |= unsigned(SDL_BUTTON(event.button.button));
+                if (event.button.windowID == windowId) clicked |= unsigned(SDL_BUTTON(event.button.button));
                 break;
             case SDL_MOUSEWHEEL: {
-                if (event.wheel.windowID != own) break;
-                const int turned = int(std::lround(event.wheel.preciseY * 120));
-                const bool turnsBack = (turned < 0 && input.wheel > 0) || (turned > 0 && input.wheel < 0);
-                input.wheel = turnsBack ? turned : input.wheel + turned;
+                if (event.wheel.windowID != windowId) break;
+                const int rotation = int(std::lround(event.wheel.preciseY * 120));
+                const bool isReversed = (rotation < 0 && input.wheel > 0) || (rotation > 0 && input.wheel < 0);
+                input.wheel = isReversed ? rotation : input.wheel + rotation;
                 break;
             }
             case SDL_FINGERDOWN:
             case SDL_FINGERMOTION:
             case SDL_FINGERUP: MoveTouch(event.tfinger, window.State().clientArea); break;
             case SDL_CONTROLLERBUTTONDOWN:
-                StrikePad(event.cbutton.which, true, ButtonBit(SDL_GameControllerButton(event.cbutton.button)));
+                RecordPadPress(event.cbutton.which, true, ButtonBit(SDL_GameControllerButton(event.cbutton.button)));
                 break;
             case SDL_JOYBUTTONDOWN:
-                if (event.jbutton.button < 32) StrikePad(event.jbutton.which, false, 1u << event.jbutton.button);
+                if (event.jbutton.button < 32) RecordPadPress(event.jbutton.which, false, 1u << event.jbutton.button);
                 break;
-            case SDL_JOYDEVICEADDED: arrivedPads.push_back(event.jdevice.which); break;
+            case SDL_JOYDEVICEADDED: addedPads.push_back(event.jdevice.which); break;
             case SDL_JOYDEVICEREMOVED: RemovePad(event.jdevice.which); break;
         }
     }
     const uint8_t* held = SDL_GetKeyboardState(nullptr);
     input.keys = {};
     for (const KeyRow& row : Keys) {
-        if (!held[row.position] && !struck[row.position]) continue;
-        const Key key = KeyAt(row);
+        if (!held[row.scancode] && !pressed[row.scancode]) continue;
+        const Key key = KeyForLayout(row);
         input.keys[key] = true;
-        if (struck[row.position]) input.keyPresses[size_t(key)].struck = 1;
+        if (pressed[row.scancode]) input.keyPresses[size_t(key)].pressed = 1;
     }
     ReadMouse(window, clicked);
     if (!window.State().active) {
         input.touches.clear();
         input.composition = {};  // the input method has committed or discarded it, without always reporting that
     }
-    if (input.padsStarted) UpdatePads(std::move(arrivedPads));
+    if (input.padsStarted) UpdatePads(std::move(addedPads));
 }
 
 void RecallPresses() {
@@ -464,9 +465,9 @@ void RecallPresses() {
 
 const KeyTable& KeysDown() { return input.keys; }
 const Mouse& GetMouse() { return input.mouse; }
-bool IsMouseHeldAnywhere() { return SDL_GetGlobalMouseState(nullptr, nullptr) != 0; }
+bool IsMouseButtonDownAnywhere() { return SDL_GetGlobalMouseState(nullptr, nullptr) != 0; }
 int WheelRotation() { return input.wheel; }
-void TakeWheelRotation(int amount) { input.wheel -= amount; }
+void ConsumeWheelRotation(int amount) { input.wheel -= amount; }
 const std::vector<Touch>& Touches() { return input.touches; }
 
 void StartTextInput() { SDL_StartTextInput(); }
@@ -479,11 +480,11 @@ void SetTextInputArea(const Rect& area) {
     SDL_Window* focus = SDL_GetKeyboardFocus();
     if (!focus || std::exchange(reported, area) == area) return;
     const double scale = PixelsPerPoint(focus);
-    const SDL_Rect place = {int(area.left / scale), int(area.top / scale), int(area.Width() / scale),
-                            int(area.Height() / scale)};
-    SDL_SetTextInputRect(&place);
+    const SDL_Rect scaledArea = {int(area.left / scale), int(area.top / scale), int(area.Width() / scale),
+                                 int(area.Height() / scale)};
+    SDL_SetTextInputRect(&scaledArea);
 }
-std::vector<Typed> TakeTyped() { return std::exchange(input.typed, {}); }
+std::vector<TypedInput> TakeTypedInput() { return std::exchange(input.typed, {}); }
 const Composition& GetComposition() { return input.composition; }
 
 std::span<const Pad> Pads() {

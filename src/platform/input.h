@@ -28,11 +28,11 @@ struct Mouse {
     unsigned buttons = 0;  // bit mask: 1 left, 2 right, 4 middle, 8 and 0x10 the side buttons
 };
 const Mouse& GetMouse();
-bool IsMouseHeldAnywhere();  // includes window frames and other windows, if the desktop reports that
+bool IsMouseButtonDownAnywhere();  // includes window frames and other windows, if the desktop reports that
 
 // Returns the rotation in 1/120 of a notch, positive away from the player. Reversing direction discards the remainder.
 int WheelRotation();
-void TakeWheelRotation(int amount);
+void ConsumeWheelRotation(int amount);
 
 struct Touch {
     int64_t device = 0, finger = 0;
@@ -65,12 +65,12 @@ enum class EditKey : uint8_t {
     Cut,
     Paste,
 };
-struct Typed {
+struct TypedInput {
     EditKey key = EditKey::None;  // None means that this is text
     std::string text;
     bool shift = false, control = false;  // modifiers held when the key was pressed
 };
-std::vector<Typed> TakeTyped();  // returns the input since the last call, in order
+std::vector<TypedInput> TakeTypedInput();  // returns the input since the last call, in order
 
 struct Composition {  // text that the input method has not committed yet
     std::string text;

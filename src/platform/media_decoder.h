@@ -14,7 +14,7 @@
 namespace platform {
 
 // Starts loading the codec libraries, which is slow, on another thread. Otherwise they are loaded on first use.
-void LoadDecoders();
+void PreloadDecoders();
 
 // Returns a user-facing reason why Open returned null: the load error if `varn_media.so` is unavailable, and otherwise
 // `message`, the caller's own message for an unrecognised format.
@@ -28,10 +28,10 @@ public:
     static std::unique_ptr<SoundDecoder> Open(ByteSource& source);
     virtual ~SoundDecoder() = default;
 
-    int rate = 0;        // frames per second
-    int channels = 0;    // 1 or more, interleaved
-    int64_t frames = 0;  // length
-    double lead = 10;    // how far to decode ahead, in seconds; short if the output can change during playback
+    int rate = 0;                  // frames per second
+    int channels = 0;              // 1 or more, interleaved
+    int64_t frames = 0;            // length
+    double readAheadSeconds = 10;  // short if the output can change during playback
 
     virtual size_t Read(std::span<int16_t> samples) = 0;  // returns the number of frames read; 0 at the end
     virtual void Seek(int64_t frame) = 0;                 // sample-accurate; past the end there is nothing to read

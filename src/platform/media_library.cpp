@@ -26,7 +26,7 @@ static const Result<const MediaLibrary*>& GetMediaLibrary() {
     return *library;
 }
 
-void LoadDecoders() {
+void PreloadDecoders() {
     static const std::future<void> loading = std::async(std::launch::async, [] { GetMediaLibrary(); });
 }
 

@@ -14,12 +14,12 @@
 namespace platform {
 namespace {
 
-constexpr uint32_t Background = 0xFAFAFA, Edge = 0x828282, Button = 0xE1E1E1;
+constexpr uint32_t BackgroundColor = 0xFAFAFA, BorderColor = 0x828282, ButtonColor = 0xE1E1E1;
 using Key::Escape, Key::Enter, Key::Space, Key::NumEnter;
 
 struct Canvas {
     int width, height;
-    std::vector<uint32_t> pixels = std::vector<uint32_t>(size_t(width) * size_t(height), Background);
+    std::vector<uint32_t> pixels = std::vector<uint32_t>(size_t(width) * size_t(height), BackgroundColor);
 
     void Fill(const Rect& box, uint32_t color) {
         for (int y = std::max(box.top, 0); y < std::min(box.bottom, height); ++y)
@@ -31,7 +31,7 @@ struct Canvas {
 // Draws text in one face and size.
 class Pen {
 public:
-    Pen(FontFace& face, int em) : face(face), size{.em = em, .baseLine = em} {}
+    Pen(FontFace& face, int em) : face(face), size{.em = em, .baseline = em} {}
     int LineHeight() const { return size.em * 3 / 2; }
 
     // Draws the text, or only measures it if `image` is null. Returns the x coordinate of its end.
@@ -41,8 +41,8 @@ public:
             if (!face.Render(code, 0, size, glyph)) continue;
             for (int i = 0; image && i < glyph.width * glyph.height; ++i) {
                 const int column = x + glyph.left + i % glyph.width, row = top + glyph.top + i / glyph.width;
-                const uint32_t light = uint32_t(Background & 0xFF) * (255u - glyph.coverage[size_t(i)]) / 255;
-                if (glyph.coverage[size_t(i)]) image->Fill({column, row, column + 1, row + 1}, light * 0x010101);
+                const uint32_t gray = uint32_t(BackgroundColor & 0xFF) * (255u - glyph.coverage[size_t(i)]) / 255;
+                if (glyph.coverage[size_t(i)]) image->Fill({column, row, column + 1, row + 1}, gray * 0x010101);
             }
             x += glyph.advance;
         }
@@ -67,11 +67,12 @@ bool ShowBox(const std::string& title, const std::string& text) {
     const auto face = OpenFontFace("Meiryo");  // proportional in both Japanese and English
     if (displays.empty() || !face) return false;
     const double scale = displays[0].scale;
-    const int em = int(16 * scale), margin = em, widest = std::min(40 * em, displays[0].workArea.Width() - 4 * margin);
+    const int em = int(16 * scale), margin = em,
+              maxWidth = std::min(40 * em, displays[0].workArea.Width() - 4 * margin);
     const Pen pen(*face, em);
 
     const auto widthOf = [&](std::string_view line) { return pen.Write(ToCodes(line), 0, 0); };
-    const auto lines = BreakLines(text, widest, widthOf);
+    const auto lines = BreakLines(text, maxWidth, widthOf);
     int width = 16 * em;
     for (const std::string& line : lines) width = std::max(width, widthOf(line));
     const int buttonTop = 2 * margin + int(lines.size()) * pen.LineHeight(), buttonHeight = 2 * em;
@@ -80,8 +81,8 @@ bool ShowBox(const std::string& title, const std::string& text) {
         pen.Write(ToCodes(lines[i]), margin, margin + int(i) * pen.LineHeight(), &image);
     const int middle = image.width / 2;
     const Rect button = {middle - 3 * em, buttonTop, middle + 3 * em, buttonTop + buttonHeight};
-    image.Fill(button, Edge);
-    image.Fill({button.left + 1, button.top + 1, button.right - 1, button.bottom - 1}, Button);
+    image.Fill(button, BorderColor);
+    image.Fill({button.left + 1, button.top + 1, button.right - 1, button.bottom - 1}, ButtonColor);
     pen.Write(U"OK", middle - widthOf("OK") / 2, button.top + em * 2 / 5, &image);
 
     const auto window = Window::Open({.title = title, .width = image.width, .height = image.height});
@@ -94,8 +95,8 @@ bool ShowBox(const std::string& title, const std::string& text) {
         RecallPresses();
         const WindowState& state = window->State();
         if (state.closeRequested) break;
-        const Rect inside = {0, 0, state.clientArea.Width(), state.clientArea.Height()};
-        window->ShowImage(image.pixels.data(), image.width, image.height, image.width * 4, inside, true);
+        const Rect clientArea = {0, 0, state.clientArea.Width(), state.clientArea.Height()};
+        window->ShowImage(image.pixels.data(), image.width, image.height, image.width * 4, clientArea, true);
         const auto& keys = KeysDown();
         const bool keyDown = keys[Enter] || keys[NumEnter] || keys[Space] || keys[Escape];
         held = keyDown || GetMouse().buttons;

@@ -17,9 +17,9 @@ Result<std::unique_ptr<Module>> Module::Open(std::string_view name) {
 }
 
 Result<std::unique_ptr<Module>> Module::OpenBundled(std::string_view name) {
-    const std::string beside = std::filesystem::path(ProgramFile()).parent_path() / name;
+    const std::string bundledPath = std::filesystem::path(ExecutablePath()).parent_path() / name;
     std::error_code error;
-    return Open(std::filesystem::exists(beside, error) ? beside : name);
+    return Open(std::filesystem::exists(bundledPath, error) ? bundledPath : name);
 }
 
 Module::~Module() { dlclose(handle); }

@@ -14,23 +14,23 @@ class SampleRing {
 public:
     explicit SampleRing(size_t capacity) : samples(std::bit_ceil(capacity)) {}
 
-    // Producer side. Write to Space(), which ends at the wrap-around point, then pass the count to Filled.
+    // Producer side. Write to Space(), which ends at the wrap-around point, then pass the count to Commit.
     std::span<Sample> Space() {
         const uint64_t at = written.load(std::memory_order_relaxed);
-        return Part(at, samples.size() - (at - taken.load(std::memory_order_acquire)));
+        return Part(at, samples.size() - (at - consumed.load(std::memory_order_acquire)));
     }
-    void Filled(size_t count) { written.fetch_add(count, std::memory_order_release); }
+    void Commit(size_t count) { written.fetch_add(count, std::memory_order_release); }
 
     // Consumer side, used in the same way.
     std::span<const Sample> Content(size_t skip = 0) {
-        const uint64_t at = taken.load(std::memory_order_relaxed) + skip;
+        const uint64_t at = consumed.load(std::memory_order_relaxed) + skip;
         const uint64_t end = written.load(std::memory_order_acquire);
         return Part(at, end > at ? end - at : 0);
     }
-    void Take(size_t count) { taken.fetch_add(count, std::memory_order_release); }
+    void Consume(size_t count) { consumed.fetch_add(count, std::memory_order_release); }
 
     uint64_t Written() const { return written.load(std::memory_order_acquire); }  // running total
-    uint64_t Taken() const { return taken.load(std::memory_order_acquire); }
+    uint64_t Consumed() const { return consumed.load(std::memory_order_acquire); }
 
 private:
     std::span<Sample> Part(uint64_t at, uint64_t count) {
@@ -39,7 +39,7 @@ private:
     }
 
     std::vector<Sample> samples;
-    std::atomic<uint64_t> written = 0, taken = 0;
+    std::atomic<uint64_t> written = 0, consumed = 0;
 };
 
 }  // namespace platform

@@ -45,7 +45,8 @@ std::vector<std::string> FindSoundFonts(std::string_view folder) {
     std::vector<std::string> fonts;
     if (!folder.empty()) AddFontsIn(std::string(folder), fonts);
     for (const std::string& shared : DataFolders())
-        for (const char* place : {"/sounds/sf2", "/sounds/sf3", "/soundfonts"}) AddFontsIn(shared + place, fonts);
+        for (const char* subfolder : {"/sounds/sf2", "/sounds/sf3", "/soundfonts"})
+            AddFontsIn(shared + subfolder, fonts);
     return fonts;
 }
 

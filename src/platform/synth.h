@@ -16,7 +16,7 @@ public:
     static std::unique_ptr<Synth> Open(int rate, std::span<const std::string> fonts);
     virtual ~Synth() = default;
 
-    virtual void Send(uint8_t status, uint8_t a, uint8_t b) = 0;
+    virtual void Send(uint8_t status, uint8_t data1, uint8_t data2) = 0;
     virtual void Reset() = 0;  // resets every channel to its initial state; notes fade out
     virtual void Render(std::span<float> stereo) = 0;
 };

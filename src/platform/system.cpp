@@ -24,8 +24,8 @@ namespace platform {
 namespace {
 
 // Never destroyed, because the destructors of globals may still use it.
-std::string& StartedAs() {
-    static std::string* const path = std::make_unique<std::string>(ProgramFile()).release();
+std::string& LaunchPath() {
+    static std::string* const path = std::make_unique<std::string>(ExecutablePath()).release();
     return *path;
 }
 
@@ -52,7 +52,7 @@ bool IsSystemJapanese() {
     return false;
 }
 
-void AssumeGpu(bool there) { gpuAssumed = there; }
+void AssumeGpu(bool present) { gpuAssumed = present; }
 bool IsGpuAssumed() { return gpuAssumed; }
 
 bool HasGpu() {
@@ -86,40 +86,40 @@ std::string CpuName() {
 }
 
 int CountCpus() {
-    cpu_set_t own;
-    return sched_getaffinity(0, sizeof own, &own) == 0 ? CPU_COUNT(&own) : 1;
+    cpu_set_t available;
+    return sched_getaffinity(0, sizeof available, &available) == 0 ? CPU_COUNT(&available) : 1;
 }
 
 int64_t TotalMemory() { return ReadKilobytes("/proc/meminfo", "MemTotal:"); }
 int64_t FreeMemory() { return ReadKilobytes("/proc/meminfo", "MemAvailable:"); }
 int64_t UsedMemory() { return ReadKilobytes("/proc/self/status", "VmRSS:"); }
 
-std::string ProgramPath() { return StartedAs(); }
-std::string ProgramFolder() { return StartedAs().substr(0, StartedAs().rfind('/') + 1); }
+std::string ProgramPath() { return LaunchPath(); }
+std::string ProgramFolder() { return LaunchPath().substr(0, LaunchPath().rfind('/') + 1); }
 
 void SetProgramPath(std::string_view argument0) {
     if (argument0.find('/') == argument0.npos) return;
     std::error_code error;
     const auto path = std::filesystem::absolute(argument0, error).lexically_normal();
-    if (!error) StartedAs() = path;
+    if (!error) LaunchPath() = path;
 }
 
-std::string ProgramFile() { return std::filesystem::read_symlink("/proc/self/exe"); }
+std::string ExecutablePath() { return std::filesystem::read_symlink("/proc/self/exe"); }
 
-void UseLargePages() {
-    constexpr size_t room = 256 << 20, page = 2 << 20;
+void UseHugePages() {
+    constexpr size_t heapGrowth = 256 << 20, page = 2 << 20;
     mallopt(M_MMAP_THRESHOLD, 32 << 20);  // allocate images and files from the heap too
     mallopt(M_ARENA_MAX, 1);              // make all threads share that heap
-    mallopt(M_TOP_PAD, room);             // grow it in large steps, which cost nothing until touched
+    mallopt(M_TOP_PAD, heapGrowth);       // grow it in large steps, which cost nothing until touched
     void* volatile first = std::malloc(page);
     std::free(first);
-    const uintptr_t end = reinterpret_cast<uintptr_t>(sbrk(0)), start = (end - room + page - 1) / page * page;
+    const uintptr_t end = reinterpret_cast<uintptr_t>(sbrk(0)), start = (end - heapGrowth + page - 1) / page * page;
     madvise(reinterpret_cast<void*>(start), end - start, MADV_HUGEPAGE);
 }
 
 void LowerThreadPriority() {
-    constexpr int aTenthOfTheirTime = 10;
-    setpriority(PRIO_PROCESS, id_t(syscall(SYS_gettid)), aTenthOfTheirTime);
+    constexpr int niceness = 10;  // about a tenth of the CPU time that a normal thread gets
+    setpriority(PRIO_PROCESS, id_t(syscall(SYS_gettid)), niceness);
 }
 
 bool OpenWithDesktop(std::string_view target) {

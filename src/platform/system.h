@@ -18,7 +18,7 @@ int64_t UsedMemory();      // bytes resident in this process
 
 // Without a GPU, OpenGL renders on the CPU and is several times slower than our software renderer.
 bool HasGpu();
-void AssumeGpu(bool there = true);  // for tests: treats a software OpenGL driver as a GPU
+void AssumeGpu(bool present = true);  // for tests: treats a software OpenGL driver as a GPU
 bool IsGpuAssumed();
 
 // The program has two locations. A game's files are next to the path used to start the program, without resolving
@@ -26,11 +26,11 @@ bool IsGpuAssumed();
 std::string ProgramPath();                        // the absolute path used to start the program
 std::string ProgramFolder();                      // the folder of that path, with a trailing "/"
 void SetProgramPath(std::string_view argument0);  // ignores a bare name, which was found through PATH
-std::string ProgramFile();
+std::string ExecutablePath();
 
 // Backs the heap with 2 MB huge pages. With small pages, the page fault on first access costs more than filling the
 // page, and loading a game touches thousands of them. Call this at the very start of the program.
-void UseLargePages();
+void UseHugePages();
 
 // Lowers the calling thread's priority, so it yields when there are more runnable threads than CPUs.
 void LowerThreadPriority();

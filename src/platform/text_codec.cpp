@@ -28,7 +28,7 @@ std::string CodePageName(int codePage) {
 }
 
 // Returns the size in bytes of the first character, so that each unconvertible character produces a single '?'.
-size_t BadCharacterSize(std::string_view rest, std::string_view encoding) {
+size_t InvalidCharacterSize(std::string_view rest, std::string_view encoding) {
     if (encoding.starts_with("UTF-16")) return 2;
     if (encoding != Utf8) return 1;
     size_t size = 1;
@@ -40,24 +40,24 @@ std::string Convert(std::string_view bytes, const std::string& from, const std::
     const iconv_t converter = iconv_open(to.c_str(), from.c_str());
     if (converter == iconv_t(-1)) return std::string(bytes);
     std::string result;
-    const auto put = [&](std::string_view part) {
+    const auto appendConverted = [&](std::string_view part) {
         char* in = const_cast<char*>(part.data());
-        size_t left = part.size();
+        size_t inLeft = part.size();
         while (true) {
             char buffer[1024];
             char* out = buffer;
-            size_t room = sizeof buffer;
-            const bool bufferFull = iconv(converter, &in, &left, &out, &room) == size_t(-1) && errno == E2BIG;
+            size_t outLeft = sizeof buffer;
+            const bool bufferFull = iconv(converter, &in, &inLeft, &out, &outLeft) == size_t(-1) && errno == E2BIG;
             result.append(buffer, out);
-            if (!bufferFull) return part.size() - left;
+            if (!bufferFull) return part.size() - inLeft;
         }
     };
     while (!bytes.empty()) {
-        bytes.remove_prefix(put(bytes));
+        bytes.remove_prefix(appendConverted(bytes));
         if (bytes.empty()) break;
-        const size_t bad = std::min(bytes.size(), BadCharacterSize(bytes, from));
+        const size_t invalidSize = std::min(bytes.size(), InvalidCharacterSize(bytes, from));
         result += to == "UTF-16LE" ? std::string_view("?\0", 2) : to == "UTF-16BE" ? std::string_view("\0?", 2) : "?";
-        bytes.remove_prefix(bad);
+        bytes.remove_prefix(invalidSize);
     }
     iconv_close(converter);
     return result;

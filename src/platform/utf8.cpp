@@ -8,17 +8,18 @@ char32_t ReadCharCode(std::string_view text, size_t& position) {
     if (position >= text.size()) return 0;
     const auto first = uint8_t(text[position++]);
     if (first < 0x80) return first;
-    const int more = first >= 0xF0 ? 3 : first >= 0xE0 ? 2 : 1;
-    if (first < 0xC2 || first > 0xF4 || position + size_t(more) > text.size()) return ReplacementCharacter;
-    char32_t code = first & (0x3F >> more);
-    for (int i = 0; i < more; ++i) {
+    const int trailingBytes = first >= 0xF0 ? 3 : first >= 0xE0 ? 2 : 1;
+    if (first < 0xC2 || first > 0xF4 || position + size_t(trailingBytes) > text.size()) return ReplacementCharacter;
+    char32_t code = first & (0x3F >> trailingBytes);
+    for (int i = 0; i < trailingBytes; ++i) {
         const auto next = uint8_t(text[position + size_t(i)]);
         if ((next & 0xC0) != 0x80) return ReplacementCharacter;
         code = code << 6 | (next & 0x3F);
     }
     constexpr char32_t Lowest[] = {0, 0x80, 0x800, 0x10000};
-    if (code < Lowest[more] || code > 0x10FFFF || (code >= 0xD800 && code < 0xE000)) return ReplacementCharacter;
-    position += size_t(more);
+    if (code < Lowest[trailingBytes] || code > 0x10FFFF || (code >= 0xD800 && code < 0xE000))
+        return ReplacementCharacter;
+    position += size_t(trailingBytes);
     return code;
 }
 
@@ -28,9 +29,9 @@ void AppendCharCode(std::string& text, char32_t code) {
         text += char(code);
         return;
     }
-    const int more = code < 0x800 ? 1 : code < 0x10000 ? 2 : 3;
-    text += char((0xFF00 >> (more + 1)) | (code >> (6 * more)));
-    for (int i = more - 1; i >= 0; --i) text += char(0x80 | ((code >> (6 * i)) & 0x3F));
+    const int trailingBytes = code < 0x800 ? 1 : code < 0x10000 ? 2 : 3;
+    text += char((0xFF00 >> (trailingBytes + 1)) | (code >> (6 * trailingBytes)));
+    for (int i = trailingBytes - 1; i >= 0; --i) text += char(0x80 | ((code >> (6 * i)) & 0x3F));
 }
 
 std::optional<std::u32string> Utf8ToCodes(std::string_view text) {

@@ -12,7 +12,7 @@ struct Range {
 
 // From VerticalOrientation.txt in Unicode 15. Ranges separated only by unassigned code points are merged.
 // clang-format off
-constexpr Range Standing[] = {
+constexpr Range UprightRanges[] = {
     {0xA7, 0xA7}, {0xA9, 0xA9}, {0xAE, 0xAE}, {0xB1, 0xB1}, {0xBC, 0xBE}, {0xD7, 0xD7}, {0xF7, 0xF7}, {0x2EA, 0x2EB},
     {0x1100, 0x11FF}, {0x1401, 0x167F}, {0x18B0, 0x18F5}, {0x2016, 0x2016}, {0x2020, 0x2021}, {0x2030, 0x2031},
     {0x203B, 0x203C}, {0x2042, 0x2042}, {0x2047, 0x2049}, {0x2051, 0x2051}, {0x20DD, 0x20E0}, {0x20E2, 0x20E4},
@@ -28,7 +28,7 @@ constexpr Range Standing[] = {
     {0x1CF00, 0x1D1EA}, {0x1D2E0, 0x1D378}, {0x1D800, 0x1DAAF}, {0x1F000, 0x1F7F0}, {0x1F900, 0x1FAF8},
     {0x20000, 0x323AF}, {0xF0000, 0x10FFFD},
 };
-constexpr Range NeedForm[] = {
+constexpr Range NeedVerticalForm[] = {
     {0x2329, 0x232A}, {0x3008, 0x3011}, {0x3014, 0x301F}, {0x3030, 0x3030}, {0x30A0, 0x30A0}, {0x30FC, 0x30FC},
     {0xFE59, 0xFE5E}, {0xFF08, 0xFF09}, {0xFF1A, 0xFF1B}, {0xFF3B, 0xFF3B}, {0xFF3D, 0xFF3D}, {0xFF3F, 0xFF3F},
     {0xFF5B, 0xFF60}, {0xFFE3, 0xFFE3},
@@ -43,8 +43,9 @@ bool Contains(std::span<const Range> ranges, char32_t code) {
 }  // namespace
 
 VerticalOrientation GetVerticalOrientation(char32_t code) {
-    if (!Contains(Standing, code)) return VerticalOrientation::Rotated;
-    return Contains(NeedForm, code) ? VerticalOrientation::UprightInForm : VerticalOrientation::Upright;
+    if (!Contains(UprightRanges, code)) return VerticalOrientation::Rotated;
+    return Contains(NeedVerticalForm, code) ? VerticalOrientation::UprightWithVerticalForm
+                                            : VerticalOrientation::Upright;
 }
 
 }  // namespace platform

@@ -4,9 +4,9 @@
 namespace platform {
 
 enum class VerticalOrientation {
-    Rotated,        // 90 degrees clockwise, like Latin text
-    Upright,        // uses the face's vertical form, if it has one
-    UprightInForm,  // like Upright, but rotated if the face has no vertical form: brackets, long vowel marks
+    Rotated,                  // 90 degrees clockwise, like Latin text
+    Upright,                  // uses the face's vertical form, if it has one
+    UprightWithVerticalForm,  // like Upright, but rotated if the face has no vertical form: brackets, long vowel marks
 };
 VerticalOrientation GetVerticalOrientation(char32_t code);
 

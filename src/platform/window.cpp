@@ -35,19 +35,19 @@ void HandleXErrors() {
     using Handler = int (*)(void* display, void* error);
     using EndHandler = int (*)(void* display);
     // Without an OpenGL driver the X server responds with errors, which would terminate the program by default.
-    if (void* set = FindInXlib("XSetErrorHandler"))
-        reinterpret_cast<Handler (*)(Handler)>(set)([](void*, void*) { return 0; });
+    if (void* setHandler = FindInXlib("XSetErrorHandler"))
+        reinterpret_cast<Handler (*)(Handler)>(setHandler)([](void*, void*) { return 0; });
     // The desktop has shut down. An orderly exit would wait forever for its replies.
-    if (void* set = FindInXlib("XSetIOErrorHandler"))
-        reinterpret_cast<EndHandler (*)(EndHandler)>(set)([](void*) -> int { std::quick_exit(1); });
+    if (void* setHandler = FindInXlib("XSetIOErrorHandler"))
+        reinterpret_cast<EndHandler (*)(EndHandler)>(setHandler)([](void*) -> int { std::quick_exit(1); });
     // Make writes to the closed connection return an error instead of killing the program with SIGPIPE.
-    if (const auto before = std::signal(SIGPIPE, SIG_IGN); before != SIG_DFL) std::signal(SIGPIPE, before);
+    if (const auto previous = std::signal(SIGPIPE, SIG_IGN); previous != SIG_DFL) std::signal(SIGPIPE, previous);
 }
 
 // Treats a closed terminal or session as a request to quit, like SIGTERM.
-void EndOnHangUp() {
-    if (const auto before = std::signal(SIGHUP, [](int) { std::raise(SIGTERM); }); before != SIG_DFL)
-        std::signal(SIGHUP, before);
+void QuitOnHangUp() {
+    if (const auto previous = std::signal(SIGHUP, [](int) { std::raise(SIGTERM); }); previous != SIG_DFL)
+        std::signal(SIGHUP, previous);
 }
 
 // Initialises SDL's video subsystem on first use. Displays, the clipboard and windows all need it.
@@ -75,7 +75,7 @@ bool StartVideo(std::string* error = nullptr) {
         return false;
     }
     if (driver == "x11") HandleXErrors();
-    EndOnHangUp();
+    QuitOnHangUp();
     // On Wayland, SDL can only show a window surface through its own renderer.
     SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, driver == "wayland" ? "1" : "0");
     SDL_StopTextInput();
@@ -95,7 +95,7 @@ bool IsResizable(void* handle) { return SDL_GetWindowFlags(Native(handle)) & SDL
 class X11Window {
 public:
     // Returns nothing on other window systems.
-    static std::optional<X11Window> Of(void* handle) {
+    static std::optional<X11Window> From(void* handle) {
         SDL_SysWMinfo info = {};
         SDL_VERSION(&info.version);
         if (!SDL_GetWindowWMInfo(Native(handle), &info) || info.subsystem != SDL_SYSWM_X11) return {};
@@ -106,7 +106,9 @@ public:
         const XWindowAttributes attributes = GetAttributes(id);
         return {attributes.width, attributes.height};
     }
-    bool HasManager() const { return GetAttributes(GetAttributes(id).root).all_event_masks & SubstructureRedirectMask; }
+    bool HasWindowManager() const {
+        return GetAttributes(GetAttributes(id).root).all_event_masks & SubstructureRedirectMask;
+    }
 
     void Resize(Size size) const {
         Call("XResizeWindow", id, unsigned(size.width), unsigned(size.height));
@@ -137,18 +139,18 @@ private:
 
 // On X11 the window manager enlarges a full-screen window. Without a manager the window must do that itself.
 void CoverDisplayIfUnmanaged(void* handle) {
-    const auto x11 = X11Window::Of(handle);
+    const auto x11 = X11Window::From(handle);
     SDL_Rect area = {};
-    if (!x11 || x11->HasManager() || SDL_GetDisplayBounds(SDL_GetWindowDisplayIndex(Native(handle)), &area) != 0)
+    if (!x11 || x11->HasWindowManager() || SDL_GetDisplayBounds(SDL_GetWindowDisplayIndex(Native(handle)), &area) != 0)
         return;
     x11->Move({area.x, area.y});
     x11->Resize({area.w, area.h});
 }
 
-constexpr const char* SelfData = "platform";  // key under which an SDL window stores a pointer to our Window
+constexpr const char* WindowDataKey = "platform";  // key under which an SDL window stores a pointer to our Window
 Window* FindWindow(uint32_t id) {
     SDL_Window* window = SDL_GetWindowFromID(id);
-    return window ? static_cast<Window*>(SDL_GetWindowData(window, SelfData)) : nullptr;
+    return window ? static_cast<Window*>(SDL_GetWindowData(window, WindowDataKey)) : nullptr;
 }
 
 Rect ToRect(const SDL_Rect& area) { return {area.x, area.y, area.x + area.w, area.y + area.h}; }
@@ -157,11 +159,11 @@ bool IsOnWayland() { return std::string_view(SDL_GetCurrentVideoDriver()) == "wa
 
 // Returns the display's scale factor. Only Wayland scales, and there the largest mode gives the physical resolution.
 double ScaleOf(int display) {
-    SDL_DisplayMode largest = {}, shown = {};
+    SDL_DisplayMode largest = {}, desktopMode = {};
     if (!IsOnWayland() || SDL_GetDisplayMode(display, 0, &largest) != 0 ||
-        SDL_GetDesktopDisplayMode(display, &shown) != 0 || shown.w < 1)
+        SDL_GetDesktopDisplayMode(display, &desktopMode) != 0 || desktopMode.w < 1)
         return 1;
-    return std::max(1.0, double(largest.w) / shown.w);
+    return std::max(1.0, double(largest.w) / desktopMode.w);
 }
 
 Rect GetWorkArea(int display) {  // in desktop units
@@ -170,9 +172,9 @@ Rect GetWorkArea(int display) {  // in desktop units
     return ToRect(area);
 }
 
-Rect Enlarge(const Rect& box, double scale) {
-    const auto pixels = [&](int points) { return int(std::lround(points * scale)); };
-    return {pixels(box.left), pixels(box.top), pixels(box.right), pixels(box.bottom)};
+Rect ScaleRect(const Rect& box, double scale) {
+    const auto toPixels = [&](int points) { return int(std::lround(points * scale)); };
+    return {toPixels(box.left), toPixels(box.top), toPixels(box.right), toPixels(box.bottom)};
 }
 
 std::vector<Window*> openWindows;  // closing the last one shuts down the video subsystem
@@ -202,11 +204,11 @@ std::unique_ptr<Window> Window::Open(const WindowOptions& options, std::string* 
     const int width = std::max(1, int(std::lround(options.width / scale)));
     const int height = std::max(1, int(std::lround(options.height / scale)));
     void* handle = nullptr;
-    for (const unsigned drawing : {unsigned(SDL_WINDOW_OPENGL), 0u})  // ShowImage works even without OpenGL
-        if (!handle && !(drawing && options.owner))
+    for (const unsigned openGlFlag : {unsigned(SDL_WINDOW_OPENGL), 0u})  // ShowImage works even without OpenGL
+        if (!handle && !(openGlFlag && options.owner))
             handle =
                 SDL_CreateWindow(options.title.c_str(), options.position ? options.position->x : centered,
-                                 options.position ? options.position->y : centered, width, height, flags | drawing);
+                                 options.position ? options.position->y : centered, width, height, flags | openGlFlag);
     if (!handle) {
         if (error) *error = SDL_GetError();
         return nullptr;
@@ -215,7 +217,7 @@ std::unique_ptr<Window> Window::Open(const WindowOptions& options, std::string* 
     window->handle = handle;
     window->owner = options.owner;
     openWindows.push_back(window.get());
-    SDL_SetWindowData(Native(handle), SelfData, window.get());
+    SDL_SetWindowData(Native(handle), WindowDataKey, window.get());
     if (options.owner) {
         SDL_SetWindowModalFor(Native(handle), Native(options.owner->handle));
         SDL_RaiseWindow(Native(options.owner->handle));
@@ -231,7 +233,7 @@ Window::~Window() {
     if (IsOnWayland()) {
         // The compositor keeps sending events to a window that SDL has destroyed, and SDL writes them to freed memory.
         // Hide the window instead; it is destroyed with the video subsystem.
-        SDL_SetWindowData(Native(handle), SelfData, nullptr);
+        SDL_SetWindowData(Native(handle), WindowDataKey, nullptr);
         SDL_HideWindow(Native(handle));
     } else {
         SDL_DestroyWindow(Native(handle));
@@ -241,17 +243,17 @@ Window::~Window() {
 
 void Window::HandleEvent(int event) {
     // Some desktops don't let an owned window hand the focus back, so its focus is treated as the owner's.
-    WindowState& typedInto = (owner ? owner : this)->state;
+    WindowState& focusState = (owner ? owner : this)->state;
     switch (event) {
         case SDL_WINDOWEVENT_CLOSE: state.closeRequested = true; break;
-        case SDL_WINDOWEVENT_MINIMIZED: returnsMaximized = state.maximized; break;
+        case SDL_WINDOWEVENT_MINIMIZED: wasMaximized = state.maximized; break;
         case SDL_WINDOWEVENT_FOCUS_GAINED:
-            typedInto.active = true;
-            if (std::exchange(returnsMaximized, false)) Maximize();
+            focusState.active = true;
+            if (std::exchange(wasMaximized, false)) Maximize();
             break;
-        case SDL_WINDOWEVENT_FOCUS_LOST: typedInto.active = false; break;
+        case SDL_WINDOWEVENT_FOCUS_LOST: focusState.active = false; break;
         case SDL_WINDOWEVENT_EXPOSED:
-        case SDL_WINDOWEVENT_SIZE_CHANGED: ++state.exposed; break;
+        case SDL_WINDOWEVENT_SIZE_CHANGED: ++state.exposeCount; break;
     }
     if (owner) ReadState();
 }
@@ -263,9 +265,9 @@ void Window::HandleMouseEvents() {
         SDL_PeepEvents(events.data(), int(events.size()), SDL_PEEKEVENT, SDL_MOUSEBUTTONDOWN, SDL_MOUSEWHEEL);
     for (int i = 0; i < count; ++i) {
         if (events[size_t(i)].type == SDL_MOUSEWHEEL) {
-            const SDL_MouseWheelEvent& turn = events[size_t(i)].wheel;
-            if (Window* window = FindWindow(turn.windowID); window && window->owner)
-                window->state.wheel += int(std::lround(turn.preciseY * 120));
+            const SDL_MouseWheelEvent& wheel = events[size_t(i)].wheel;
+            if (Window* window = FindWindow(wheel.windowID); window && window->owner)
+                window->state.wheel += int(std::lround(wheel.preciseY * 120));
         }
         if (events[size_t(i)].type != SDL_MOUSEBUTTONDOWN) continue;
         const SDL_MouseButtonEvent& press = events[size_t(i)].button;
@@ -285,7 +287,7 @@ void Window::PumpEvents() {
         if (event.type == SDL_QUIT)  // the system asks the program to quit
             for (Window* window : openWindows) window->state.closeRequested = true;
         if (event.type == SDL_DISPLAYEVENT)
-            for (Window* window : openWindows) ++window->state.displays;
+            for (Window* window : openWindows) ++window->state.displayChanges;
         if (event.type != SDL_WINDOWEVENT) continue;
         if (Window* window = FindWindow(event.window.windowID)) window->HandleEvent(event.window.event);
     }
@@ -312,7 +314,7 @@ void Window::ReadState() {
     state.refreshRate = SDL_GetCurrentDisplayMode(state.display, &mode) == 0 ? mode.refresh_rate : 0;
     const unsigned flags = SDL_GetWindowFlags(Native(handle));
     state.minimized = flags & SDL_WINDOW_MINIMIZED;
-    state.maximized = flags & SDL_WINDOW_MAXIMIZED || returnsMaximized;
+    state.maximized = flags & SDL_WINDOW_MAXIMIZED || wasMaximized;
     state.fullScreen = flags & SDL_WINDOW_FULLSCREEN;
 }
 
@@ -338,14 +340,14 @@ void Window::SetSize(int width, int height) {
     const Size size = {std::max(1, ToPoints(width)), std::max(1, ToPoints(height))};
     // SDL is still needed to change the limits of a fixed-size window. It is also needed if the size is unchanged: X11
     // then sends no event, and SDL may still assume the size from a full-screen request that was never granted.
-    if (const auto x11 = X11Window::Of(handle); x11 && IsResizable(handle) && x11->GetSize() != size)
+    if (const auto x11 = X11Window::From(handle); x11 && IsResizable(handle) && x11->GetSize() != size)
         x11->Resize(size);
     else
         SDL_SetWindowSize(Native(handle), size.width, size.height);
 }
 void Window::SetPosition(int x, int y) {
     const Rect frame = FrameWidths();
-    if (const auto x11 = X11Window::Of(handle); x11 && IsResizable(handle))
+    if (const auto x11 = X11Window::From(handle); x11 && IsResizable(handle))
         x11->Move({x - frame.left, y - frame.top});
     else
         SDL_SetWindowPosition(Native(handle), ToPoints(x), ToPoints(y));
@@ -362,7 +364,7 @@ void Window::SetFullScreen(bool fullScreen, Size mode, int refreshRate) {
     // SDL also resizes the whole desktop to the mode. With several displays, that can switch one of them off. Xwayland,
     // which SDL prefers on a Wayland desktop, only pretends to change the mode, and the image may cover only a corner.
     const bool canChangeMode =
-        X11Window::Of(handle) && EnvironmentValue("WAYLAND_DISPLAY").empty() && SDL_GetNumVideoDisplays() == 1;
+        X11Window::From(handle) && EnvironmentValue("WAYLAND_DISPLAY").empty() && SDL_GetNumVideoDisplays() == 1;
     if (fullScreen && mode != Size{} && canChangeMode && workArea.IsEmpty()) workArea = GetWorkArea(0);
     const bool changesMode = fullScreen && mode != Size{} && canChangeMode &&
                              SDL_SetWindowDisplayMode(Native(handle), &wanted) == 0 &&
@@ -371,9 +373,10 @@ void Window::SetFullScreen(bool fullScreen, Size mode, int refreshRate) {
     if (fullScreen) return CoverDisplayIfUnmanaged(handle);
     // The window manager updates the work area some time after the mode. Until then, the window would be laid out for
     // the display's previous size.
-    constexpr int Longest = 1000, Interval = 10;  // milliseconds
-    const Rect before = std::exchange(workArea, {});
-    for (int i = 0; !before.IsEmpty() && GetWorkArea(0) != before && i < Longest / Interval; ++i) SDL_Delay(Interval);
+    constexpr int MaxWait = 1000, Interval = 10;  // milliseconds
+    const Rect previous = std::exchange(workArea, {});
+    for (int i = 0; !previous.IsEmpty() && GetWorkArea(0) != previous && i < MaxWait / Interval; ++i)
+        SDL_Delay(Interval);
 }
 void Window::Maximize() {
     // Weston ignores the request while the end of full screen is uncommitted. SDL commits it with the next frame, or
@@ -383,7 +386,7 @@ void Window::Maximize() {
     SDL_MaximizeWindow(Native(handle));
 }
 void Window::Restore() {
-    returnsMaximized = false;
+    wasMaximized = false;
     SDL_RestoreWindow(Native(handle));
 }
 void Window::Raise() { SDL_RaiseWindow(Native(handle)); }
@@ -391,11 +394,11 @@ void Window::Raise() { SDL_RaiseWindow(Native(handle)); }
 void Window::ShowCursor(bool shown) { SDL_ShowCursor(shown ? SDL_ENABLE : SDL_DISABLE); }
 void Window::MoveMouse(int x, int y) { SDL_WarpMouseInWindow(Native(handle), ToPoints(x), ToPoints(y)); }
 void Window::ConfineMouse(std::optional<Rect> area) {
-    SDL_Rect place = {};  // empty means unconfined
-    if (area) place = {ToPoints(area->left), ToPoints(area->top), ToPoints(area->Width()), ToPoints(area->Height())};
-    const SDL_Rect* const kept = SDL_GetWindowMouseRect(Native(handle));
-    const SDL_Rect before = kept ? *kept : SDL_Rect{};
-    if (!SDL_RectEquals(&before, &place)) SDL_SetWindowMouseRect(Native(handle), &place);
+    SDL_Rect bounds = {};  // empty means unconfined
+    if (area) bounds = {ToPoints(area->left), ToPoints(area->top), ToPoints(area->Width()), ToPoints(area->Height())};
+    const SDL_Rect* const current = SDL_GetWindowMouseRect(Native(handle));
+    const SDL_Rect previous = current ? *current : SDL_Rect{};
+    if (!SDL_RectEquals(&previous, &bounds)) SDL_SetWindowMouseRect(Native(handle), &bounds);
 }
 
 bool Window::ShowImage(const uint32_t* pixels, int width, int height, int pitch, const Rect& destination, bool smooth,
@@ -434,8 +437,9 @@ static std::vector<Display::Mode> ListModes(int display) {
     for (int i = 0; i < SDL_GetNumDisplayModes(display); ++i) {
         SDL_DisplayMode mode = {};
         if (SDL_GetDisplayMode(display, i, &mode) != 0) continue;
-        const Display::Mode own = ToMode(mode);
-        if (own.bits >= 16 && std::ranges::find(modes, own) == modes.end()) modes.push_back(own);
+        const Display::Mode displayMode = ToMode(mode);
+        if (displayMode.bits >= 16 && std::ranges::find(modes, displayMode) == modes.end())
+            modes.push_back(displayMode);
     }
     return modes;
 }
@@ -447,19 +451,19 @@ std::vector<Display> ListDisplays() {
         SDL_Rect area = {};
         SDL_GetDisplayBounds(i, &area);
         const double scale = ScaleOf(i);
-        SDL_DisplayMode shown = {};
-        SDL_GetDesktopDisplayMode(i, &shown);
+        SDL_DisplayMode desktopMode = {};
+        SDL_GetDesktopDisplayMode(i, &desktopMode);
         float dotsPerInch = 0;
         if (SDL_GetDisplayDPI(i, nullptr, &dotsPerInch, nullptr) != 0) dotsPerInch = 0;
         const char* name = SDL_GetDisplayName(i);
-        const Rect pixels = Enlarge(ToRect(area), scale);
+        const Rect pixels = ScaleRect(ToRect(area), scale);
         displays.push_back({.area = pixels,
-                            .workArea = Enlarge(GetWorkArea(i), scale),
+                            .workArea = ScaleRect(GetWorkArea(i), scale),
                             .scale = scale,
                             .name = name ? name : "",
-                            .pixels = {pixels.Width(), pixels.Height()},
-                            .bits = ToMode(shown).bits,
-                            .refreshRate = double(shown.refresh_rate),
+                            .resolution = {pixels.Width(), pixels.Height()},
+                            .bits = ToMode(desktopMode).bits,
+                            .refreshRate = double(desktopMode.refresh_rate),
                             .dotsPerInch = dotsPerInch,
                             .modes = ListModes(i)});
     }
@@ -475,10 +479,10 @@ int DisplayUnderMouse() {
 
 std::shared_ptr<const void> ClaimName(const std::string& name) {
     // Use an abstract socket, which the kernel releases however the process ends.
-    std::string wanted = std::to_string(getuid()) + " " + name;
-    for (const char* display : {"DISPLAY", "WAYLAND_DISPLAY"}) wanted.append(" ").append(EnvironmentValue(display));
-    if (hiddenDisplay) wanted += " " + std::to_string(getpid());
-    const std::string path = "varn-" + std::to_string(std::hash<std::string>()(wanted));
+    std::string scopedName = std::to_string(getuid()) + " " + name;
+    for (const char* display : {"DISPLAY", "WAYLAND_DISPLAY"}) scopedName.append(" ").append(EnvironmentValue(display));
+    if (hiddenDisplay) scopedName += " " + std::to_string(getpid());
+    const std::string path = "varn-" + std::to_string(std::hash<std::string>()(scopedName));
     sockaddr_un address = {.sun_family = AF_UNIX, .sun_path = {}};
     std::ranges::copy(path, address.sun_path + 1);
     const int descriptor = socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);

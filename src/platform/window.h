@@ -37,15 +37,15 @@ struct WindowState {
     bool closeRequested = false;  // by the player or the system; stays true
     bool active = true;           // this window or one it owns has the keyboard focus; true until it is first lost
     bool minimized = false, maximized = false, fullScreen = false;
-    Rect clientArea;       // in desktop coordinates; starts at 0, 0 if the desktop hides window positions
-    int display = 0;       // the display that shows most of the window
-    double scale = 1;      // HiDPI scale factor: physical pixels per desktop unit
-    int refreshRate = 0;   // current refresh rate of that display in Hz; 0 if unknown
-    unsigned exposed = 0;  // incremented whenever part of the window must be redrawn
-    unsigned clicks = 0;   // number of left mouse button presses in the client area
+    Rect clientArea;           // in desktop coordinates; starts at 0, 0 if the desktop hides window positions
+    int display = 0;           // the display that shows most of the window
+    double scale = 1;          // HiDPI scale factor: physical pixels per desktop unit
+    int refreshRate = 0;       // current refresh rate of that display in Hz; 0 if unknown
+    unsigned exposeCount = 0;  // incremented whenever part of the window must be redrawn
+    unsigned clicks = 0;       // number of left mouse button presses in the client area
     int clickX = 0, clickY = 0;
-    int wheel = 0;          // owned windows only: total rotation in 1/120 of a notch, positive away from the player
-    unsigned displays = 0;  // incremented whenever a display is connected, disconnected or moved
+    int wheel = 0;  // owned windows only: total rotation in 1/120 of a notch, positive away from the player
+    unsigned displayChanges = 0;  // incremented whenever a display is connected, disconnected or moved
 };
 
 class Window {
@@ -99,15 +99,15 @@ private:
     void* handle = nullptr;
     Window* owner = nullptr;
     WindowState state;
-    bool returnsMaximized = false;  // SDL forgets the maximised state when the window is minimised
-    Rect workArea;                  // of the display before full screen changed its mode; empty if it hasn't
+    bool wasMaximized = false;  // SDL forgets the maximised state when the window is minimised
+    Rect workArea;              // of the display before full screen changed its mode; empty if it hasn't
 };
 
 struct Display {
     Rect area, workArea;  // the work area is the part not covered by panels
     double scale = 1;     // as in WindowState
     std::string name;
-    Size pixels;
+    Size resolution;
     int bits = 32;                            // bits per pixel
     double refreshRate = 0, dotsPerInch = 0;  // 0 if unknown
     struct Mode {

@@ -4,7 +4,7 @@
 #include "platform/system.h"
 
 int main(int count, char** arguments) {
-    platform::UseLargePages();
+    platform::UseHugePages();
     platform::SetProgramPath(arguments[0]);
     library::SetWindowIcon({IconSide, IconSide}, DrawIcon());
     return varn::RunGame({arguments, arguments + count});

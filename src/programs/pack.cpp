@@ -30,8 +30,8 @@ static int List(const std::string& file, const std::string& keyText) {
     return 0;
 }
 
-static int Pack(const std::string& asked, std::string file, const std::string& keyText) {
-    std::string folder = std::filesystem::absolute(asked).lexically_normal();  // resolves "." to the folder's name
+static int Pack(const std::string& path, std::string file, const std::string& keyText) {
+    std::string folder = std::filesystem::absolute(path).lexically_normal();  // resolves "." to the folder's name
     while (folder.size() > 1 && folder.ends_with('/')) folder.pop_back();
     if (!platform::FolderExists(folder)) return Fail("Cannot find the folder " + folder);
     if (file.empty()) file = folder + ".varn";
@@ -50,8 +50,8 @@ int main(int count, char** arguments) {
         return value;
     };
     const auto keyFile = takeOption("--key-file"), listed = takeOption("--list");
-    const bool isMistaken = std::ranges::any_of(words, [](const auto& word) { return word.starts_with("--"); });
-    if (isMistaken || words.size() > 2 || words.empty() != listed.has_value()) {
+    const bool hasUnknownOption = std::ranges::any_of(words, [](const auto& word) { return word.starts_with("--"); });
+    if (hasUnknownOption || words.size() > 2 || words.empty() != listed.has_value()) {
         std::fputs(Usage, stderr);
         return 2;
     }

@@ -10,7 +10,7 @@
 #include "library/files/archive.h"
 #include "tests/fuzz/time_limit.h"
 
-static std::string WithIndex(const std::byte* data, size_t size) {
+static std::string MakeArchive(const std::byte* data, size_t size) {
     std::string file(64, '\0');
     const auto compressor = libdeflate_alloc_compressor(1);
     std::string index(libdeflate_zlib_compress_bound(compressor, size), '\0');
@@ -25,7 +25,7 @@ static std::string WithIndex(const std::byte* data, size_t size) {
 extern "C" int LLVMFuzzerTestOneInput(const std::byte* data, size_t size) {
     const fuzz::TimeLimit limit;
     static const std::string path = "/dev/shm/fuzz" + std::to_string(getpid()) + ".varn";
-    const std::string file = size && data[0] == std::byte(0) ? WithIndex(data + 1, size - 1)
+    const std::string file = size && data[0] == std::byte(0) ? MakeArchive(data + 1, size - 1)
                                                              : std::string(reinterpret_cast<const char*>(data), size);
     std::ofstream(path, std::ios::binary) << file;
     if (const auto archive = library::PackArchive::Open(path))

@@ -13,19 +13,19 @@ static void Add(Bytes& bytes, size_t number) {
 
 static Bytes MakeFile(std::span<const uint8_t> content) {
     if (content.size() < 4) return {};
-    const auto letters = content[1];
-    const size_t wanted = 388 + 32 * size_t(letters) + 16 * size_t(content[2]);
+    const auto glyphCount = content[1];
+    const size_t tableSize = 388 + 32 * size_t(glyphCount) + 16 * size_t(content[2]);
     content = content.subspan(3);
-    const auto table = content.first(std::min(wanted, content.size()));
-    constexpr uint8_t key = 0xA5;
+    const auto table = content.first(std::min(tableSize, content.size()));
+    constexpr uint8_t escapeByte = 0xA5;
     Bytes packed;
     for (const uint8_t byte : table) {
         packed.push_back(byte);
-        if (byte == key) packed.push_back(0);
+        if (byte == escapeByte) packed.push_back(0);
     }
     Bytes file = {'F', 'N', 'T', 'F', 1, 0, 0, 0};
-    Add(file, 24 + 9 + packed.size()), Add(file, 0), Add(file, letters), Add(file, 0);
-    Add(file, table.size()), Add(file, packed.size() + 9), file.push_back(key);
+    Add(file, 24 + 9 + packed.size()), Add(file, 0), Add(file, glyphCount), Add(file, 0);
+    Add(file, table.size()), Add(file, packed.size() + 9), file.push_back(escapeByte);
     file.insert(file.end(), packed.begin(), packed.end());
     file.insert(file.end(), content.begin() + ptrdiff_t(table.size()), content.end());
     return file;
@@ -34,10 +34,10 @@ static Bytes MakeFile(std::span<const uint8_t> content) {
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const fuzz::TimeLimit limit;
     const Bytes file = size && !data[0] ? MakeFile({data + 1, size - 1}) : Bytes(data, data + size);
-    auto letters = ReadBitmapFont(std::as_bytes(std::span(file)));
-    if (!letters || letters->settings.size > 100) return 0;  // large fonts are legitimately slow
-    letters->settings.outline = 2;
-    GlyphSet glyphs(letters->settings, false, letters->face);
+    auto font = ReadBitmapFont(std::as_bytes(std::span(file)));
+    if (!font || font->settings.size > 100) return 0;  // large fonts are legitimately slow
+    font->settings.outline = 2;
+    GlyphSet glyphs(font->settings, false, font->face);
     for (char32_t code = 0; code < 0x100; ++code) {
         glyphs.Find(code, 0);
         glyphs.Vertical().Find(code, 0);

@@ -32,9 +32,9 @@ static Bytes MakePNG(const uint8_t* data, size_t size) {
     Bytes header, rows(libdeflate_zlib_compress_bound(nullptr, size));
     Add(header, data[0] | (data[1] << 8 & 0x300)), Add(header, data[2] | (data[3] << 8 & 0x300));
     header.insert(header.end(), {data[4], data[5], 0, 0, uint8_t(data[6] & 1)});
-    const auto packer = libdeflate_alloc_compressor(1);
-    rows.resize(libdeflate_zlib_compress(packer, data + 8, size - 8, rows.data(), rows.size()));
-    libdeflate_free_compressor(packer);
+    const auto compressor = libdeflate_alloc_compressor(1);
+    rows.resize(libdeflate_zlib_compress(compressor, data + 8, size - 8, rows.data(), rows.size()));
+    libdeflate_free_compressor(compressor);
 
     Bytes png = {0x89, 'P', 'N', 'G', 13, 10, 26, 10};
     AddChunk(png, "IHDR", header);
@@ -67,7 +67,7 @@ static void Use(const Image& image) {
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const fuzz::TimeLimit limit;
     Bytes file = size && !data[0] ? MakePNG(data + 1, size - 1) : Bytes(data, data + size);
-    support::SealPngChunks(std::as_writable_bytes(std::span(file)));
+    support::FixPngChecksums(std::as_writable_bytes(std::span(file)));
     if (const auto image = LoadImage(std::as_bytes(std::span(file)))) Use(*image);
     return 0;
 }

@@ -10,7 +10,7 @@ using namespace library;
 extern "C" int LLVMFuzzerTestOneInput(const std::byte* data, size_t size) {
     const fuzz::TimeLimit limit;
     const auto file = std::make_shared<std::vector<std::byte>>(data, data + size);
-    support::SealOggPages(*file);
+    support::FixOggChecksums(*file);
     auto opened = MovieFile::Open(OpenMemoryStream(file));
     if (!opened) return 0;
     const auto movie = std::make_unique<FrameSource>(*std::move(opened));

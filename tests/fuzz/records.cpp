@@ -19,13 +19,13 @@ static void Read(std::span<const uint8_t> bytes) {
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const fuzz::TimeLimit limit;
     using namespace varn;
-    constexpr void (*read[])(std::span<const uint8_t>) = {Read<BasicInfo>,
-                                                          Read<MapData>,
-                                                          Read<CommonEventList>,
-                                                          Read<TileSetList>,
-                                                          Read<std::vector<TableContents>>,
-                                                          Read<std::vector<TableDefinition>>,
-                                                          Read<std::vector<MapTreeNode>>};
-    if (size && data[0] < std::size(read)) read[data[0]]({data + 1, size - 1});
+    constexpr void (*readers[])(std::span<const uint8_t>) = {Read<BasicInfo>,
+                                                             Read<MapData>,
+                                                             Read<CommonEventList>,
+                                                             Read<TileSetList>,
+                                                             Read<std::vector<TableContents>>,
+                                                             Read<std::vector<TableDefinition>>,
+                                                             Read<std::vector<MapTreeNode>>};
+    if (size && data[0] < std::size(readers)) readers[data[0]]({data + 1, size - 1});
     return 0;
 }

@@ -21,13 +21,13 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const fuzz::TimeLimit limit;
     using Reader = varn::SaveReader;
     using Save = varn::SavedGame;
-    constexpr void (*read[])(std::span<const uint8_t>) = {ReadSettings,
-                                                          Read<varn::ReadMap>,
-                                                          Read<[](Reader& a, Save& save) { a(save.system); }>,
-                                                          Read<[](Reader& a, Save& save) { a(save.variables); }>,
-                                                          Read<[](Reader& a, Save& save) { a(save.people->hero); }>,
-                                                          Read<[](Reader& a, Save& save) { a(*save.pictures); }>,
-                                                          Read<[](Reader& a, Save& save) { a(save.replay); }>};
-    if (size && data[0] < std::size(read)) read[data[0]]({data + 1, size - 1});
+    constexpr void (*readers[])(std::span<const uint8_t>) = {ReadSettings,
+                                                             Read<varn::ReadMap>,
+                                                             Read<[](Reader& a, Save& save) { a(save.system); }>,
+                                                             Read<[](Reader& a, Save& save) { a(save.variables); }>,
+                                                             Read<[](Reader& a, Save& save) { a(save.people->hero); }>,
+                                                             Read<[](Reader& a, Save& save) { a(*save.pictures); }>,
+                                                             Read<[](Reader& a, Save& save) { a(save.replay); }>};
+    if (size && data[0] < std::size(readers)) readers[data[0]]({data + 1, size - 1});
     return 0;
 }

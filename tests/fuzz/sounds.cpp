@@ -20,22 +20,22 @@ std::vector<std::byte> MakeWave(const std::byte* data, size_t size) {
     };
     struct {
         uint32_t rate, loopStart, loopEnd;
-        uint16_t kind, channels, frameBytes;
-    } numbers = {};
-    std::memcpy(&numbers, data, std::min(size, sizeof numbers));
+        uint16_t formatTag, channels, frameBytes;
+    } header = {};
+    std::memcpy(&header, data, std::min(size, sizeof header));
     add(std::array{'R', 'I', 'F', 'F', '\0', '\0', '\0', '\0', 'W', 'A', 'V', 'E', 'f', 'm', 't', ' '});
-    add(uint32_t{16}), add(numbers.kind), add(numbers.channels), add(numbers.rate), add(numbers.rate);
-    add(numbers.frameBytes), add(uint16_t{16});
+    add(uint32_t{16}), add(header.formatTag), add(header.channels), add(header.rate), add(header.rate);
+    add(header.frameBytes), add(uint16_t{16});
     add(std::array{'s', 'm', 'p', 'l'}), add(uint32_t{60}), add(std::array<uint32_t, 11>{});
-    add(numbers.loopStart), add(numbers.loopEnd), add(std::array<uint32_t, 2>{});
+    add(header.loopStart), add(header.loopEnd), add(std::array<uint32_t, 2>{});
     add(std::array{'d', 'a', 't', 'a'}), add(uint32_t{20000}), add(std::array<int16_t, 10000>{1, 2, 3});
     return file;
 }
 
-void Hear(const std::shared_ptr<SoundStream>& stream, int64_t from, const PlayRange& range) {
+void PlayBriefly(const std::shared_ptr<SoundStream>& stream, int64_t from, const PlayRange& range) {
     const auto output = SoundStream::Start(stream, from, range);
     for (int i = 0; i < 8; ++i) {
-        output->ring.Take(output->ring.Content().size());
+        output->ring.Consume(output->ring.Content().size());
         stream->Refill();
         stream->Position();
     }
@@ -50,7 +50,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::byte* data, size_t size) {
     if (!started || !size) return 0;
     const bool isHeader = data[0] == std::byte(0);
     std::vector<std::byte> file = isHeader ? MakeWave(data + 1, size - 1) : std::vector(data, data + size);
-    support::SealOggPages(file);
+    support::FixOggChecksums(file);
 
     DeleteHandle(LoadMemorySound(file).ValueOr(-1));
     const SoundPart parts[] = {{.file = file, .repeats = 2}, {.file = file, .repeats = -1}};
@@ -67,9 +67,9 @@ extern "C" int LLVMFuzzerTestOneInput(const std::byte* data, size_t size) {
     const auto stream = std::make_shared<SoundStream>(std::move(*reader));
     const int64_t frames = stream->Frames();
     const LoopArea loop = stream->Loop();
-    Hear(stream, 0, {0, frames});
-    Hear(stream, frames / 2, {frames / 3, frames, true});
+    PlayBriefly(stream, 0, {0, frames});
+    PlayBriefly(stream, frames / 2, {frames / 3, frames, true});
     if (loop.start >= 0 && loop.start < std::min(loop.end, frames))
-        Hear(stream, std::max<int64_t>(loop.end - 10, 0), {loop.start, std::min(loop.end, frames), true});
+        PlayBriefly(stream, std::max<int64_t>(loop.end - 10, 0), {loop.start, std::min(loop.end, frames), true});
     return 0;
 }

@@ -49,13 +49,13 @@ TEST(Library, CanBeStartedAndEndedRepeatedly) {
 TEST(Library, LimitsTheFrameRateWhetherOrNotTheScreenChanges) {
     platform::UseHiddenDisplay();
     ASSERT_TRUE(StartLibrary());
-    for (const bool moves : {false, true}) {
-        const int64_t begun = GetMillisecondTime();
+    for (const bool changesScreen : {false, true}) {
+        const int64_t start = GetMillisecondTime();
         for (int i = 0; i < 40; ++i) {
             EXPECT_TRUE(NextFrame(100));
-            if (moves) DrawBox({i, i, 100, 100}, {255, 0, 0});
+            if (changesScreen) DrawBox({i, i, 100, 100}, {255, 0, 0});
         }
-        EXPECT_GE(GetMillisecondTime() - begun, 300);  // the pacer may catch up on a few frames
+        EXPECT_GE(GetMillisecondTime() - start, 300);  // the pacer may catch up on a few frames
     }
     RequestQuit();
     EXPECT_FALSE(NextFrame());
@@ -71,16 +71,16 @@ TEST(Library, PresentsOnlyCompleteFrames) {
     ASSERT_TRUE(StartLibrary());
     const int texture = MakeTexture({8, 8}, {.renderTarget = true}).ValueOr(-1);
     int width = 0;  // differs in each frame, since an unchanged frame is not presented
-    const auto shown = [&width](const auto& frame) {
+    const auto countPresents = [&width](const auto& frame) {
         auto& device = *platform::gpu::GetRecordingDevice();
         device.calls.clear();
         DrawBox({0, 0, ++width, 9}, {255, 0, 0});
         frame();
         return device.Count(platform::gpu::RecordedCall::Present);
     };
-    EXPECT_EQ(shown([&] { const DrawOn here(texture); }), 0);
-    EXPECT_EQ(shown([] { EXPECT_TRUE(NextFrame()); }), 1);
-    EXPECT_EQ(shown([&] { SetRenderTarget(texture); }), 0);
+    EXPECT_EQ(countPresents([&] { const DrawOn here(texture); }), 0);
+    EXPECT_EQ(countPresents([] { EXPECT_TRUE(NextFrame()); }), 1);
+    EXPECT_EQ(countPresents([&] { SetRenderTarget(texture); }), 0);
     EndLibrary();
     platform::gpu::UseRecordingDevice(false);
     platform::UseHiddenDisplay(false);
@@ -124,7 +124,7 @@ TEST(Library, ProgramCanExitWithoutEndLibrary) {
 
 TEST(Library, ProgramCanExitDuringBackgroundLoads) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");  // a fresh process has done no lookups before StartLibrary
-    const auto leave = [] {
+    const auto startAndExit = [] {
         static const support::TemporaryFolder folder;  // destroyed after the library has ended
         platform::UseHiddenDisplay();
         EXPECT_TRUE(StartLibrary());
@@ -136,24 +136,25 @@ TEST(Library, ProgramCanExitDuringBackgroundLoads) {
         for (int i = 0; i < 2000; ++i) (void)LoadTexture(folder / (i % 2 ? "Data/packed.png" : "Loose.png"));
         std::exit(testing::Test::HasFailure());
     };
-    EXPECT_EXIT(leave(), testing::ExitedWithCode(0), "");
+    EXPECT_EXIT(startAndExit(), testing::ExitedWithCode(0), "");
 }
 
 // A global in the program. It is constructed before the globals of libraries linked after it, and destroyed after them.
-static struct LastWords {
-    std::function<void()> say;
-    ~LastWords() {
-        if (say) say();
+static struct ExitHook {
+    std::function<void()> run;
+    ~ExitHook() {
+        if (run) run();
     }
-} lastWords;
+} exitHook;
 
 TEST(Library, IsUsableFromDestructorsOfGlobals) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
-    std::optional<support::TemporaryFolder> own;
-    if (!std::getenv("LAST_WORDS")) setenv("LAST_WORDS", (own.emplace() / "").c_str(), 1);  // for the fresh process
-    const std::string folder = std::getenv("LAST_WORDS");
+    std::optional<support::TemporaryFolder> newFolder;
+    if (!std::getenv("EXIT_TEST_FOLDER"))
+        setenv("EXIT_TEST_FOLDER", (newFolder.emplace() / "").c_str(), 1);  // for the fresh process
+    const std::string folder = std::getenv("EXIT_TEST_FOLDER");
     // Called once while the library is running, and again from the global's destructor.
-    const auto calls = [folder](const std::string& when) {
+    const auto useLibrary = [folder](const std::string& when) {
         const std::string name(40, when[0]);  // too long for the small-string optimisation
         LogFormat("%s words", when);
         (void)ProgramFolder();
@@ -163,22 +164,22 @@ TEST(Library, IsUsableFromDestructorsOfGlobals) {
         (void)PackArchive::Write(folder + "Data", folder + "Data.varn", name);
         (void)WritePNG(folder + "last.png", MakeImage(8, 8, ARGB32), 1);
     };
-    const auto leave = [&] {
+    const auto startAndExit = [&] {
         setenv("SDL_AUDIODRIVER", "dummy", 1);
         platform::UseHiddenDisplay();
         support::WriteText(folder + "Data/packed.txt", "a");
         SetLogFilePath(folder + "Log.txt");
         SetLogFileOutput(true);
         if (!StartLibrary()) return;
-        calls("early");
+        useLibrary("early");
         const int texture = (InBackground(), LoadTexture(folder + "last.png").ValueOr(-1));
         const int sound =
             LoadSound(support::Bytes(support::MakeWave(8000, 1, support::MakeMusic(8000, 1, 1)))).ValueOr(-1);
-        lastWords.say = [=] { calls("last"), DeleteHandle(texture), DeleteHandle(sound); };
+        exitHook.run = [=] { useLibrary("last"), DeleteHandle(texture), DeleteHandle(sound); };
         std::exit(0);
     };
-    EXPECT_EXIT(leave(), testing::ExitedWithCode(0), "");
-    unsetenv("LAST_WORDS");
+    EXPECT_EXIT(startAndExit(), testing::ExitedWithCode(0), "");
+    unsetenv("EXIT_TEST_FOLDER");
     EXPECT_EQ(support::ReadText(folder + "last.sav"), "last");
     EXPECT_NE(support::ReadText(folder + "Log.txt").find("last words\n"), std::string::npos);
 }
@@ -186,19 +187,19 @@ TEST(Library, IsUsableFromDestructorsOfGlobals) {
 TEST(Library, LogsSystemInformationAndAbortMessages) {
     support::VirtualScreen desktop;
     const support::TemporaryFolder folder;
-    const auto play = [&] {
+    const auto runProgram = [&] {
         SetLogFilePath(folder / "Log.txt");
         SetLogFileOutput(true);
         EXPECT_TRUE(StartLibrary());
         SetRenderTarget(BackScreen);
         DrawLog();
         const auto image = ReadTexture(BackScreen);
-        int lit = 0;
-        for (int x = 0; x < image->width; ++x) lit += (image->Row<uint32_t>(12)[x] & 0xFFFFFF) > 0x808080;
-        if (lit > 5) std::fprintf(stderr, "The log is seen");
+        int brightPixels = 0;
+        for (int x = 0; x < image->width; ++x) brightPixels += (image->Row<uint32_t>(12)[x] & 0xFFFFFF) > 0x808080;
+        if (brightPixels > 5) std::fprintf(stderr, "The log is seen");
         AbortWithMessage("Lost %d of %s", 3, "lanterns");
     };
-    EXPECT_EXIT(play(), testing::ExitedWithCode(1), "The log is seen");
+    EXPECT_EXIT(runProgram(), testing::ExitedWithCode(1), "The log is seen");
     const std::string log = support::ReadText(folder / "Log.txt");
     for (const char* part : {"System: ", "Processor: ", "Memory: ", "Started in ", "Lost 3 of lanterns\n"})
         EXPECT_NE(log.find(part), log.npos) << part << " in\n" << log;
@@ -219,7 +220,7 @@ TEST(Library, EveryLoaderLogsWhyItFailed) {
     const struct {
         const char* what;
         Load load;
-        const char *isOther, *isLarge;
+        const char *wrongTypeError, *tooLargeError;
     } loads[] = {
         {"texture", [](auto& path) { return LoadTexture(path); }, "The file is not a supported image",
          "The image file is larger"},
@@ -244,11 +245,11 @@ TEST(Library, EveryLoaderLogsWhyItFailed) {
     SetLogFileOutput(true);
     ASSERT_TRUE(StartLibrary());
     SetArchiveSettings({.on = true});
-    for (const auto& [what, load, isOther, isLarge] : loads)
+    for (const auto& [what, load, wrongTypeError, tooLargeError] : loads)
         for (const auto& [file, error] : {std::pair{"none.dat", "There is no such file"},
                                           {"Data/packed.dat", "The file is corrupt in the archive"},
-                                          {"text.dat", isOther},
-                                          {"hole.dat", isLarge}}) {
+                                          {"text.dat", wrongTypeError},
+                                          {"hole.dat", tooLargeError}}) {
             EXPECT_FALSE(load(folder / file)) << what;
             const std::string line = GetLastLogLines(1)[0];
             EXPECT_NE(line.find(folder / file + ": " + error), line.npos) << what << ": " << line;
@@ -264,29 +265,29 @@ TEST(Library, EveryLoaderLogsWhyItFailed) {
 TEST(Library, ExitsWhenTheDisplayServerDies) {
     std::optional<support::VirtualScreen> desktop(std::in_place);
     ASSERT_TRUE(desktop->Works());
-    const auto play = [&] {
+    const auto runProgram = [&] {
         alarm(60);                                    // fail instead of hanging
         SetMainWindowTitle("Ends with its desktop");  // unique title: the display number may be reused
         if (!StartLibrary()) return;
         desktop.reset();
         while (PumpMessages()) PresentFrame();
     };
-    EXPECT_EXIT(play(), testing::ExitedWithCode(1), "");
+    EXPECT_EXIT(runProgram(), testing::ExitedWithCode(1), "");
 }
 
 TEST(Library, ProgramCanExitWhileMinimized) {
     support::VirtualScreen desktop;
     ASSERT_TRUE(desktop.Works());
-    const auto play = [&] {
+    const auto runProgram = [&] {
         alarm(60);  // fail instead of hanging
         SetRunsInBackground(false);
         if (!StartLibrary()) return;
         while (PumpMessages() && !IsMainWindowActive()) continue;
-        desktop.Do("getactivewindow windowminimize");
+        desktop.RunXdotool("getactivewindow windowminimize");
         while (PumpMessages() && IsMainWindowActive()) continue;
         std::exit(0);
     };
-    EXPECT_EXIT(play(), testing::ExitedWithCode(0), "");
+    EXPECT_EXIT(runProgram(), testing::ExitedWithCode(0), "");
 }
 
 TEST(Library, DoesNotStartWithoutADisplay) {

@@ -39,7 +39,7 @@ void Play() {
     DrawText("Lantern Bay", {middle, 20}, {.font = large, .color = {255, 220, 120}, .outline = {60, 30, 0}});
     EXPECT_TRUE(GetFontState(large));
 
-    const int pad = GetPadButtons(1 + AddKeyboard);  // the first gamepad, or the arrow keys and Z, X, C
+    const int pad = GetPadButtons(1 + WithKeyboard);  // the first gamepad, or the arrow keys and Z, X, C
     if (pad & PadButton1 || IsKeyDown(Key::Space)) Jump();
     if (GetMouseButtons() & 1) Aim(GetMousePosition());
     static KeyTable keys;
@@ -56,7 +56,7 @@ void Play() {
 }
 
 // Returns the non-blank lines of `text` without their indentation, each preceded and followed by "\n".
-std::string Lines(const std::string& text) {
+std::string NormalizeLines(const std::string& text) {
     std::istringstream stream(text);
     std::string lines = "\n";
     for (std::string line; std::getline(stream, line);)
@@ -68,7 +68,7 @@ const std::string Root = ROOT "/";
 
 }  // namespace
 
-TEST(Page, SnippetsRun) {
+TEST(LibraryGuide, SnippetsRun) {
     const std::string before = std::filesystem::current_path();
     platform::UseHiddenDisplay();
     ASSERT_TRUE(SetFolder(Root + "examples/data") && StartLibrary());
@@ -80,19 +80,19 @@ TEST(Page, SnippetsRun) {
     platform::UseHiddenDisplay(false);
 }
 
-TEST(Page, SnippetsMatchTheSourcesAndHeadersExist) {
-    std::string code = Lines(support::ReadText(Root + "tests/library/page_test.cpp"));
+TEST(LibraryGuide, SnippetsMatchTheSourcesAndHeadersExist) {
+    std::string code = NormalizeLines(support::ReadText(Root + "tests/library/page_test.cpp"));
     for (const auto& file : std::filesystem::directory_iterator(Root + "examples"))
-        if (file.path().extension() == ".cpp") code += Lines(support::ReadText(file.path()));
+        if (file.path().extension() == ".cpp") code += NormalizeLines(support::ReadText(file.path()));
 
     const std::string page = support::ReadText(Root + "docs/library.md"), begin = "\n```cpp\n";
-    int shown = 0;
-    for (size_t at = page.find(begin); at != page.npos; at = page.find(begin, at), ++shown) {
+    int snippetCount = 0;
+    for (size_t at = page.find(begin); at != page.npos; at = page.find(begin, at), ++snippetCount) {
         at += begin.size();
         const std::string block = page.substr(at, page.find("\n```", at) - at);
-        EXPECT_NE(code.find(Lines(block)), code.npos) << block;
+        EXPECT_NE(code.find(NormalizeLines(block)), code.npos) << block;
     }
-    EXPECT_GT(shown, 10);
+    EXPECT_GT(snippetCount, 10);
 
     std::istringstream text(page);
     for (std::string words, name; std::getline(text, words, '`') && std::getline(text, name, '`');) {

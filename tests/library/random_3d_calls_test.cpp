@@ -9,11 +9,11 @@ using namespace library;
 
 namespace {
 
-struct World {
-    std::vector<int> textures, maps, buffers, lights, models;
-    Numbers any{0};
-    int One(const std::vector<int>& handles) {
-        return handles.empty() || !any.Below(30) ? any.Int() : handles[size_t(any.Below(int(handles.size())))];
+struct Resources {
+    std::vector<int> textures, shadowMaps, buffers, lights, models;
+    RandomValues random{0};
+    int Pick(const std::vector<int>& handles) {
+        return handles.empty() || !random.Below(30) ? random.Int() : handles[size_t(random.Below(int(handles.size())))];
     }
     void Keep(std::vector<int>& handles, const Result<int>& handle) {
         if (!handle) return;
@@ -22,183 +22,194 @@ struct World {
     }
 };
 
-VectorD AnyVector(Numbers& any) { return {any.Real(), any.Real(), any.Real()}; }
-ColorF AnyColors(Numbers& any) { return {any.Float(), any.Float(), any.Float(), any.Float()}; }
-Matrix4D AnyMatrix(Numbers& any) {
+VectorD RandomVector(RandomValues& random) { return {random.Real(), random.Real(), random.Real()}; }
+ColorF RandomColorF(RandomValues& random) { return {random.Float(), random.Float(), random.Float(), random.Float()}; }
+Matrix4D RandomMatrix(RandomValues& random) {
     Matrix4D matrix;
-    for (int i = any.Below(6); i > 0; --i) matrix.rows[size_t(any.Below(4))][size_t(any.Below(4))] = any.Real();
+    for (int i = random.Below(6); i > 0; --i)
+        matrix.rows[size_t(random.Below(4))][size_t(random.Below(4))] = random.Real();
     return matrix;
 }
 
-MaterialTexture AnyPicture(World& w, Numbers& any) {
-    if (any.Bool()) return {};
-    return {.handle = w.One(any.Below(5) ? w.textures : w.maps),
-            .blend = TextureBlend(any.Below(4)),
-            .filter = MaterialTexture::Filter(any.Below(3)),
-            .u = MaterialTexture::Address(1 + any.Below(4)),
-            .scale = any.PlaceF(),
-            .samples = any.Int()};
+MaterialTexture RandomMaterialTexture(Resources& r, RandomValues& random) {
+    if (random.Bool()) return {};
+    return {.handle = r.Pick(random.Below(5) ? r.textures : r.shadowMaps),
+            .blend = TextureBlend(random.Below(4)),
+            .filter = MaterialTexture::Filter(random.Below(3)),
+            .u = MaterialTexture::Address(1 + random.Below(4)),
+            .scale = random.PositionF(),
+            .samples = random.Int()};
 }
 // Most materials use few features, because each combination needs its own shader program.
-Material AnyMaterial(World& w, Numbers& any) {
-    Material material = {.ink = any.Ink(),
-                         .kind = Material::Kind(any.Below(4)),
-                         .diffuse = AnyColors(any),
-                         .specular = AnyColors(any),
-                         .ambient = AnyColors(any),
-                         .power = any.Float(),
-                         .texture = AnyPicture(w, any)};
-    if (any.Below(4)) return material;
-    material.layer = AnyPicture(w, any), material.normalMap = AnyPicture(w, any),
-    material.toonRamp = AnyPicture(w, any);
-    material.alphaTest = Comparison(1 + any.Below(8)), material.alphaReference = any.Int();
-    material.cull = Material::Cull(any.Below(3)), material.wireframe = any.Bool(), material.depthBias = any.Int();
-    material.outline = any.Float(), material.minOutlinePixels = any.Float(), material.premultiplied = any.Bool();
-    material.onlyOutline = !any.Below(4);
-    material.vertexShader = any.Int(), material.customConstants = {any.Int(), w.One(w.buffers)};
+Material RandomMaterial(Resources& r, RandomValues& random) {
+    Material material = {.ink = random.Ink(),
+                         .kind = Material::Kind(random.Below(4)),
+                         .diffuse = RandomColorF(random),
+                         .specular = RandomColorF(random),
+                         .ambient = RandomColorF(random),
+                         .power = random.Float(),
+                         .texture = RandomMaterialTexture(r, random)};
+    if (random.Below(4)) return material;
+    material.layer = RandomMaterialTexture(r, random), material.normalMap = RandomMaterialTexture(r, random),
+    material.toonRamp = RandomMaterialTexture(r, random);
+    material.alphaTest = Comparison(1 + random.Below(8)), material.alphaReference = random.Int();
+    material.cull = Material::Cull(random.Below(3)), material.wireframe = random.Bool(),
+    material.depthBias = random.Int();
+    material.outline = random.Float(), material.minOutlinePixels = random.Float(),
+    material.premultiplied = random.Bool();
+    material.onlyOutline = !random.Below(4);
+    material.vertexShader = random.Int(), material.customConstants = {random.Int(), r.Pick(r.buffers)};
     return material;
 }
 
-std::vector<Vertex3D> AnyVertices(Numbers& any) {
-    std::vector<Vertex3D> vertices(size_t(any.Below(12)));
+std::vector<Vertex3D> RandomVertices(RandomValues& random) {
+    std::vector<Vertex3D> vertices(size_t(random.Below(12)));
     for (Vertex3D& vertex : vertices)
-        vertex = {.position = Vector(AnyVector(any)), .normal = Vector(AnyVector(any)), .uv = any.PlaceF()};
+        vertex = {
+            .position = Vector(RandomVector(random)), .normal = Vector(RandomVector(random)), .uv = random.PositionF()};
     return vertices;
 }
-std::vector<uint32_t> AnyIndices(Numbers& any, size_t vertices) {
-    std::vector<uint32_t> indices(size_t(any.Below(12)));
+std::vector<uint32_t> RandomIndices(RandomValues& random, size_t vertices) {
+    std::vector<uint32_t> indices(size_t(random.Below(12)));
     for (uint32_t& index : indices)
-        index = any.Below(50) ? uint32_t(any.Below(int(vertices) + 1)) : uint32_t(any.Int());
+        index = random.Below(50) ? uint32_t(random.Below(int(vertices) + 1)) : uint32_t(random.Int());
     return indices;
 }
 
-ModelBase AnyBase(World& w, Numbers& any) {
-    ModelBase base = {.materials = {AnyMaterial(w, any), {}}, .materialOrder = any.Bool()};
-    const auto below = [&any](size_t count) { return any.Below(60) ? any.Below(std::max(int(count), 1)) : any.Int(); };
-    for (int i = any.Below(4); i >= 0; --i)
-        base.frames.push_back({.parent = any.Below(int(base.frames.size()) + 1) - 1, .transform = AnyMatrix(any)});
-    for (int i = any.Below(3); i > 0; --i) {
-        ModelMeshBase mesh = {.frame = below(base.frames.size()), .material = below(2), .vertices = AnyVertices(any)};
-        mesh.indices = AnyIndices(any, mesh.vertices.size() / 2);
-        if (any.Bool()) {
-            mesh.bones.resize(size_t(any.Below(5) ? 1 + any.Below(4) : 400));
-            for (ModelBone& bone : mesh.bones) bone = {below(base.frames.size()), AnyMatrix(any)};
-            mesh.weights.resize(mesh.vertices.size() * size_t(any.Below(12)));
-            for (ModelWeight& weight : mesh.weights) weight = {any.Below(int(mesh.bones.size())), any.Float()};
+ModelBase RandomModelBase(Resources& r, RandomValues& random) {
+    ModelBase base = {.materials = {RandomMaterial(r, random), {}}, .materialOrder = random.Bool()};
+    const auto below = [&random](size_t count) {
+        return random.Below(60) ? random.Below(std::max(int(count), 1)) : random.Int();
+    };
+    for (int i = random.Below(4); i >= 0; --i)
+        base.frames.push_back(
+            {.parent = random.Below(int(base.frames.size()) + 1) - 1, .transform = RandomMatrix(random)});
+    for (int i = random.Below(3); i > 0; --i) {
+        ModelMeshBase mesh = {
+            .frame = below(base.frames.size()), .material = below(2), .vertices = RandomVertices(random)};
+        mesh.indices = RandomIndices(random, mesh.vertices.size() / 2);
+        if (random.Bool()) {
+            mesh.bones.resize(size_t(random.Below(5) ? 1 + random.Below(4) : 400));
+            for (ModelBone& bone : mesh.bones) bone = {below(base.frames.size()), RandomMatrix(random)};
+            mesh.weights.resize(mesh.vertices.size() * size_t(random.Below(12)));
+            for (ModelWeight& weight : mesh.weights) weight = {random.Below(int(mesh.bones.size())), random.Float()};
         }
         base.meshes.push_back(std::move(mesh));
     }
-    if (!base.meshes.empty() && any.Bool())
-        base.shapes = {{{{.mesh = below(base.meshes.size()), .vertex = below(3), .offset = Vector(AnyVector(any))}}}};
+    if (!base.meshes.empty() && random.Bool())
+        base.shapes = {
+            {{{.mesh = below(base.meshes.size()), .vertex = below(3), .offset = Vector(RandomVector(random))}}}};
     return base;
 }
 
-const Call<World> Calls[] = {
+const Call<Resources> Calls[] = {
     {"cameras",
-     [](World&, Numbers& any) {
-         SetCameraPosTargetUp(AnyVector(any), AnyVector(any), AnyVector(any));
-         if (any.Bool()) SetCameraScreenCenter(any.Real(), any.Real());
+     [](Resources&, RandomValues& random) {
+         SetCameraPosTargetUp(RandomVector(random), RandomVector(random), RandomVector(random));
+         if (random.Bool()) SetCameraScreenCenter(random.Real(), random.Real());
          Camera camera = GetCamera();
-         camera.world = AnyMatrix(any);
-         if (!any.Below(4))
-             camera.projection = {.kind = Projection::Kind(any.Below(3)),
-                                  .fieldOfView = any.Real(),
-                                  .height = any.Real(),
-                                  .nearest = any.Real(),
-                                  .farthest = any.Real(),
-                                  .matrix = AnyMatrix(any)};
+         camera.world = RandomMatrix(random);
+         if (!random.Below(4))
+             camera.projection = {.kind = Projection::Kind(random.Below(3)),
+                                  .fieldOfView = random.Real(),
+                                  .height = random.Real(),
+                                  .nearest = random.Real(),
+                                  .farthest = random.Real(),
+                                  .matrix = RandomMatrix(random)};
          SetCamera(camera);
          ComputeCameraAngles();
-         ProjectWorldToScreenD(AnyVector(any));
-         ProjectScreenToWorldD(AnyVector(any));
+         ProjectWorldToScreenD(RandomVector(random));
+         ProjectScreenToWorldD(RandomVector(random));
      }},
     {"lights",
-     [](World& w, Numbers& any) {
-         const int light = any.Below(4) ? w.One(w.lights) : GetDefaultLight();
-         if (!any.Below(9)) w.Keep(w.lights, MakeLight());
+     [](Resources& r, RandomValues& random) {
+         const int light = random.Below(4) ? r.Pick(r.lights) : GetDefaultLight();
+         if (!random.Below(9)) r.Keep(r.lights, MakeLight());
          if (Light* record = LookupHandle<Light>(light))
-             *record = {.kind = Light::Kind(1 + any.Below(3)),
-                        .enabled = any.Bool(),
-                        .position = AnyVector(any),
-                        .direction = AnyVector(any),
-                        .diffuse = AnyColors(any),
-                        .range = any.Float(),
-                        .attenuation = {any.Float(), any.Float(), any.Float()},
-                        .innerCone = any.Float(),
-                        .outerCone = any.Float(),
-                        .falloff = any.Float()};
-         EnableLighting(any.Below(5));
+             *record = {.kind = Light::Kind(1 + random.Below(3)),
+                        .enabled = random.Bool(),
+                        .position = RandomVector(random),
+                        .direction = RandomVector(random),
+                        .diffuse = RandomColorF(random),
+                        .range = random.Float(),
+                        .attenuation = {random.Float(), random.Float(), random.Float()},
+                        .innerCone = random.Float(),
+                        .outerCone = random.Float(),
+                        .falloff = random.Float()};
+         EnableLighting(random.Below(5));
      }},
     {"SetFog",
-     [](World&, Numbers& any) {
-         SetFog({!any.Below(4), Fog::Kind(1 + any.Below(3)), {}, any.Float(), any.Float(), any.Float()});
+     [](Resources&, RandomValues& random) {
+         SetFog({!random.Below(4), Fog::Kind(1 + random.Below(3)), {}, random.Float(), random.Float(), random.Float()});
      }},
     {"DrawVertices3D",
-     [](World& w, Numbers& any) {
-         const auto vertices = AnyVertices(any);
-         const auto indices = any.Bool() ? AnyIndices(any, vertices.size() / 2) : std::vector<uint32_t>();
+     [](Resources& r, RandomValues& random) {
+         const auto vertices = RandomVertices(random);
+         const auto indices = random.Bool() ? RandomIndices(random, vertices.size() / 2) : std::vector<uint32_t>();
          VertexList3D list = {.vertices = vertices,
                               .indices = indices,
-                              .primitive = PrimitiveType(1 + any.Below(6)),
-                              .pixels = !any.Below(5),
-                              .textureTransform = Matrix4(AnyMatrix(any))};
-         if (!any.Below(4)) list.vertexBuffer = w.One(w.buffers), list.indexBuffer = w.One(w.buffers);
-         if (!any.Below(4)) list.first = any.Int(), list.count = any.Int();
-         DrawVertices3D(list, AnyMaterial(w, any));
+                              .primitive = PrimitiveType(1 + random.Below(6)),
+                              .screenSpace = !random.Below(5),
+                              .textureTransform = Matrix4(RandomMatrix(random))};
+         if (!random.Below(4)) list.vertexBuffer = r.Pick(r.buffers), list.indexBuffer = r.Pick(r.buffers);
+         if (!random.Below(4)) list.first = random.Int(), list.count = random.Int();
+         DrawVertices3D(list, RandomMaterial(r, random));
      }},
     {"buffers",
-     [](World& w, Numbers& any) {
-         const int count = any.Below(9) ? any.Below(40) : any.Int() / 5000;
-         w.Keep(w.buffers, any.Bool() ? MakeVertexBuffer(count) : MakeIndexBuffer(count));
-         (void)WriteVertices(w.One(w.buffers), any.Int(), AnyVertices(any));
-         (void)WriteIndices(w.One(w.buffers), any.Int(), AnyIndices(any, 30));
-         w.Keep(w.buffers, MakeShaderConstants(any.Int()));
-         (void)WriteShaderConstants(w.One(w.buffers), any.Int(), std::as_bytes(std::span("sixteen bytes...")));
+     [](Resources& r, RandomValues& random) {
+         const int count = random.Below(9) ? random.Below(40) : random.Int() / 5000;
+         r.Keep(r.buffers, random.Bool() ? MakeVertexBuffer(count) : MakeIndexBuffer(count));
+         (void)WriteVertices(r.Pick(r.buffers), random.Int(), RandomVertices(random));
+         (void)WriteIndices(r.Pick(r.buffers), random.Int(), RandomIndices(random, 30));
+         r.Keep(r.buffers, MakeShaderConstants(random.Int()));
+         (void)WriteShaderConstants(r.Pick(r.buffers), random.Int(), std::as_bytes(std::span("sixteen bytes...")));
      }},
     {"shadows",
-     [](World& w, Numbers& any) {
-         if (!any.Below(4)) w.Keep(w.maps, MakeShadowMap({any.Int(), any.Int()}));
-         const int map = w.One(w.maps);
+     [](Resources& r, RandomValues& random) {
+         if (!random.Below(4)) r.Keep(r.shadowMaps, MakeShadowMap({random.Int(), random.Int()}));
+         const int map = r.Pick(r.shadowMaps);
          if (ShadowMap* record = LookupHandle<ShadowMap>(map)) {
-             record->direction = AnyVector(any);
-             record->lowest = AnyVector(any), record->highest = AnyVector(any), record->edge = any.Float();
-             record->blur = any.Float();
+             record->direction = RandomVector(random);
+             record->lowest = RandomVector(random), record->highest = RandomVector(random),
+             record->fadeDepth = random.Float();
+             record->blur = random.Float();
          }
-         BindShadowMap(any.Below(4), map);
+         BindShadowMap(random.Below(4), map);
          const DrawOn into(map);
-         DrawVertices3D({.vertices = AnyVertices(any)}, AnyMaterial(w, any));
-         DrawModel(w.One(w.models));
+         DrawVertices3D({.vertices = RandomVertices(random)}, RandomMaterial(r, random));
+         DrawModel(r.Pick(r.models));
      }},
     {"models",
-     [](World& w, Numbers& any) {
-         if (!any.Below(3)) {
-             const auto base = MakeModelBase(AnyBase(w, any));
-             if (base) w.Keep(w.models, MakeModel(*base)), DeleteHandle(*base);
+     [](Resources& r, RandomValues& random) {
+         if (!random.Below(3)) {
+             const auto base = MakeModelBase(RandomModelBase(r, random));
+             if (base) r.Keep(r.models, MakeModel(*base)), DeleteHandle(*base);
          }
-         const int handle = w.One(w.models);
+         const int handle = r.Pick(r.models);
          if (Model* model = LookupHandle<Model>(handle)) {
-             model->transform = AnyMatrix(any), model->appearance.opacity = any.Below(4) ? 1 : any.Float();
-             for (float& rate : model->shapeRates) rate = any.Float();
-             for (int i = any.Below(3) ? 0 : any.Below(9); i > 0; --i) model->instances.push_back(AnyMatrix(any));
+             model->transform = RandomMatrix(random), model->appearance.opacity = random.Below(4) ? 1 : random.Float();
+             for (float& rate : model->shapeRates) rate = random.Float();
+             for (int i = random.Below(3) ? 0 : random.Below(9); i > 0; --i)
+                 model->instances.push_back(RandomMatrix(random));
          }
-         DrawModel(handle, ModelPart(any.Below(3)));
-         IsMeshTranslucent(handle, any.Int());
+         DrawModel(handle, ModelPart(random.Below(3)));
+         IsMeshTranslucent(handle, random.Int());
      }},
     {"screens",
-     [](World& w, Numbers& any) {
-         SetRenderTarget(any.Bool() ? BackScreen : w.One(w.textures));
-         if (any.Bool()) SetDrawArea(any.Area());
-         if (!any.Below(3)) (void)BindRenderTarget(any.Int(), w.One(w.textures), any.Below(7), any.Int());
-         SetDepth(any.Below(3) ? std::nullopt : std::optional(any.Float()));
-         ClearArea(any.Area());
-         DrawBox(any.Area(), {}, any.Ink());
+     [](Resources& r, RandomValues& random) {
+         SetRenderTarget(random.Bool() ? BackScreen : r.Pick(r.textures));
+         if (random.Bool()) SetDrawArea(random.Area());
+         if (!random.Below(3)) (void)BindRenderTarget(random.Int(), r.Pick(r.textures), random.Below(7), random.Int());
+         SetDepth(random.Below(3) ? std::nullopt : std::optional(random.Float()));
+         ClearArea(random.Area());
+         DrawBox(random.Area(), {}, random.Ink());
      }},
     {"SSAO",
-     [](World& w, Numbers& any) {
-         const SSAO filter = {any.Float(), any.Float(), any.Float(), any.Float(), {}, any.Float()};
-         (void)FilterTexture(any.Bool() ? BackScreen : w.One(w.textures), filter, {.second = w.One(w.textures)});
+     [](Resources& r, RandomValues& random) {
+         const SSAO filter = {random.Float(), random.Float(), random.Float(), random.Float(), {}, random.Float()};
+         (void)FilterTexture(random.Bool() ? BackScreen : r.Pick(r.textures), filter, {.second = r.Pick(r.textures)});
      }},
-    {"PresentFrame", [](World&, Numbers&) { PresentFrame(); }},
+    {"PresentFrame", [](Resources&, RandomValues&) { PresentFrame(); }},
 };
 
 class Random3DCalls : public testing::TestWithParam<Renderer> {
@@ -212,17 +223,17 @@ protected:
         CloseGraphics();
     }
 };
-INSTANTIATE_TEST_SUITE_P(, Random3DCalls, testing::Values(Renderer::Software, Renderer::OpenGL3), NameOfWay);
+INSTANTIATE_TEST_SUITE_P(, Random3DCalls, testing::Values(Renderer::Software, Renderer::OpenGL3), RendererName);
 
 }  // namespace
 
 TEST_P(Random3DCalls, SurviveExtremeArguments) {
-    World world;
+    Resources resources;
     const int image = MakeTexture(60, 40, [](int x, int y) { return uint32_t(x * 7919 + y * 104729) * 2654435761u; });
-    world.textures = {image, MakePart(image, {10, 10, 30, 30}).ValueOr(-1)};
+    resources.textures = {image, MakePart(image, {10, 10, 30, 30}).ValueOr(-1)};
     for (const bool cube : {false, true})
         if (const auto screen =
                 MakeTexture(Size{64, 64}, {.format = TextureFormat::XRGB8, .renderTarget = true, .cube = cube}))
-            world.textures.push_back(*screen);
-    CallAtRandom<World>(Calls, world, 300);
+            resources.textures.push_back(*screen);
+    MakeRandomCalls<Resources>(Calls, resources, 300);
 }

@@ -12,164 +12,191 @@ using namespace library;
 
 namespace {
 
-struct World {
+struct Resources {
     std::vector<int> textures, fonts;
     int mask = -1;
     Image image;
-    Numbers any{0};
+    RandomValues random{0};
 
-    int Texture() { return any.Below(50) ? textures[size_t(any.Below(int(textures.size())))] : any.Int(); }
-    int Font() { return fonts[size_t(any.Below(int(fonts.size())))]; }
+    int Texture() { return random.Below(50) ? textures[size_t(random.Below(int(textures.size())))] : random.Int(); }
+    int Font() { return fonts[size_t(random.Below(int(fonts.size())))]; }
     void Keep(const Result<int>& texture) {
         if (!texture) return;
-        int& slot = textures[size_t(3 + any.Below(int(textures.size()) - 3))];  // keep the first three
+        int& slot = textures[size_t(3 + random.Below(int(textures.size()) - 3))];  // keep the first three
         DeleteHandle(slot);
         slot = *texture;
     }
 };
 
-Color AnyColor(Numbers& any) { return {Byte(any.Int()).value, Byte(any.Int()).value, Byte(any.Int()).value}; }
+Color RandomColor(RandomValues& random) {
+    return {Byte(random.Int()).value, Byte(random.Int()).value, Byte(random.Int()).value};
+}
 
-ImageFilter AnyFilter(Numbers& any) {
-    const auto floats = [&] { return ColorF{any.Float(), any.Float(), any.Float(), any.Float()}; };
-    switch (any.Below(19)) {
-        case 0: return Mono{any.Int(), any.Int()};
-        case 1: return Gauss{any.Int(), any.Int()};
-        case 2: return DownScale{any.Int()};
-        case 3: return BrightClip{any.Bool(), any.Int(), any.Bool() ? std::optional(AnyColor(any)) : std::nullopt};
-        case 4: return BrightnessScale{any.Int(), any.Int()};
-        case 5: return Hsb{any.Bool(), any.Int(), any.Int(), any.Int()};
+ImageFilter RandomFilter(RandomValues& random) {
+    const auto floats = [&] { return ColorF{random.Float(), random.Float(), random.Float(), random.Float()}; };
+    switch (random.Below(19)) {
+        case 0: return Mono{random.Int(), random.Int()};
+        case 1: return Gauss{random.Int(), random.Int()};
+        case 2: return DownScale{random.Int()};
+        case 3:
+            return BrightClip{random.Bool(), random.Int(),
+                              random.Bool() ? std::optional(RandomColor(random)) : std::nullopt};
+        case 4: return BrightnessScale{random.Int(), random.Int()};
+        case 5: return Hsb{random.Bool(), random.Int(), random.Int(), random.Int()};
         case 6: return Invert{};
-        case 7: return Level{any.Int(), any.Int(), any.Int(), any.Int(), any.Int()};
-        case 8: return TwoColor{any.Int(), AnyColor(any), AnyColor(any)};
-        case 9: return GradientMap{any.Bool()};
-        case 10: return Replacement{AnyColor(any), AnyColor(any)};
+        case 7: return Level{random.Int(), random.Int(), random.Int(), random.Int(), random.Int()};
+        case 8: return TwoColor{random.Int(), RandomColor(random), RandomColor(random)};
+        case 9: return GradientMap{random.Bool()};
+        case 10: return Replacement{RandomColor(random), RandomColor(random)};
         case 11: return PremultipliedAlpha{};
         case 12: return InterpolatedAlpha{};
-        case 13: return YuvToRgb{any.Bool(), any.Bool(), any.Bool()};
-        case 14: return Bicubic{{any.Int(), any.Int()}};
-        case 15: return Lanczos3{{any.Int(), any.Int()}};
+        case 13: return YuvToRgb{random.Bool(), random.Bool(), random.Bool()};
+        case 14: return Bicubic{{random.Int(), random.Int()}};
+        case 15: return Lanczos3{{random.Int(), random.Int()}};
         case 16: return FloatColorScale{floats(), floats()};
-        case 17: return BlendOver{BlendType(any.Below(18)), any.Int()};
-        default: return MixChannels{{any.Below(9), any.Below(8), any.Below(8), any.Below(8)}};
+        case 17: return BlendOver{BlendType(random.Below(18)), random.Int()};
+        default: return MixChannels{{random.Below(9), random.Below(8), random.Below(8), random.Below(8)}};
     }
 }
 
-constexpr Call<World> Calls[] = {
-    {"DrawTexture", [](World& w, Numbers& any) { DrawTexture(w.Texture(), any.PlaceF(), any.Ink(), any.Flip()); }},
-    {"DrawStretched", [](World& w, Numbers& any) { DrawStretched(w.Texture(), any.AreaF(), any.Ink()); }},
+constexpr Call<Resources> Calls[] = {
+    {"DrawTexture",
+     [](Resources& r, RandomValues& random) {
+         DrawTexture(r.Texture(), random.PositionF(), random.Ink(), random.Flip());
+     }},
+    {"DrawStretched",
+     [](Resources& r, RandomValues& random) { DrawStretched(r.Texture(), random.AreaF(), random.Ink()); }},
     {"DrawPart",
-     [](World& w, Numbers& any) { DrawPart(w.Texture(), any.Area(), any.PlaceF(), any.Ink(), any.Flip()); }},
+     [](Resources& r, RandomValues& random) {
+         DrawPart(r.Texture(), random.Area(), random.PositionF(), random.Ink(), random.Flip());
+     }},
     {"DrawPartStretched",
-     [](World& w, Numbers& any) { DrawPartStretched(w.Texture(), any.Area(), any.AreaF(), any.Ink()); }},
+     [](Resources& r, RandomValues& random) {
+         DrawPartStretched(r.Texture(), random.Area(), random.AreaF(), random.Ink());
+     }},
     {"DrawQuad",
-     [](World& w, Numbers& any) {
-         DrawQuad(w.Texture(), {any.PlaceF(), any.PlaceF(), any.PlaceF(), any.PlaceF()}, any.Ink());
+     [](Resources& r, RandomValues& random) {
+         DrawQuad(r.Texture(), {random.PositionF(), random.PositionF(), random.PositionF(), random.PositionF()},
+                  random.Ink());
      }},
     {"DrawRotated",
-     [](World& w, Numbers& any) {
-         const PointF scale = any.PlaceF();
-         Rotation rotation = {
-             .at = any.PlaceF(), .angle = any.Real(), .scale = scale, .flip = any.Flip(), .fast = any.Bool()};
-         if (any.Bool()) rotation.pivot = any.PlaceF();
-         if (any.Bool()) rotation.scale.y = scale.x;
-         DrawRotated(w.Texture(), rotation, any.Ink());
+     [](Resources& r, RandomValues& random) {
+         const PointF scale = random.PositionF();
+         Rotation rotation = {.at = random.PositionF(),
+                              .angle = random.Real(),
+                              .scale = scale,
+                              .flip = random.Flip(),
+                              .fast = random.Bool()};
+         if (random.Bool()) rotation.pivot = random.PositionF();
+         if (random.Bool()) rotation.scale.y = scale.x;
+         DrawRotated(r.Texture(), rotation, random.Ink());
      }},
     {"DrawTiled",
-     [](World& w, Numbers& any) {
+     [](Resources& r, RandomValues& random) {
          // Use small scales rarely, since tiles smaller than a pixel are very numerous.
-         const double scale = any.Below(3) ? 1 + any.Below(3) : any.Real();
-         DrawTiled(w.Texture(), any.Area(), {any.Place(), scale, any.Real()}, any.Ink());
+         const double scale = random.Below(3) ? 1 + random.Below(3) : random.Real();
+         DrawTiled(r.Texture(), random.Area(), {random.Position(), scale, random.Real()}, random.Ink());
      }},
     {"DrawQuads",
-     [](World& w, Numbers& any) {
-         TextureQuad quad = {.color = AnyColor(any), .toSecond = any.PlaceF()};
-         for (size_t i = 0; i < 4; ++i) quad.positions[i] = any.PlaceF(), quad.parts[i] = any.PlaceF();
-         DrawQuads(w.Texture(), {&quad, 1}, any.Ink());
+     [](Resources& r, RandomValues& random) {
+         TextureQuad quad = {.color = RandomColor(random), .toSecond = random.PositionF()};
+         for (size_t i = 0; i < 4; ++i) quad.positions[i] = random.PositionF(), quad.texels[i] = random.PositionF();
+         DrawQuads(r.Texture(), {&quad, 1}, random.Ink());
      }},
-    {"DrawImage", [](World& w, Numbers& any) { DrawImage(w.image, any.PlaceF(), any.Ink()); }},
+    {"DrawImage", [](Resources& r, RandomValues& random) { DrawImage(r.image, random.PositionF(), random.Ink()); }},
     {"boxes",
-     [](World&, Numbers& any) {
-         DrawBox(any.Area(), AnyColor(any), any.Ink());
-         DrawBoxOutline(any.Area(), AnyColor(any), any.Ink());
+     [](Resources&, RandomValues& random) {
+         DrawBox(random.Area(), RandomColor(random), random.Ink());
+         DrawBoxOutline(random.Area(), RandomColor(random), random.Ink());
      }},
-    {"DrawLine", [](World&, Numbers& any) { DrawLine(any.Place(), any.Place(), AnyColor(any), any.Ink(), any.Int()); }},
+    {"DrawLine",
+     [](Resources&, RandomValues& random) {
+         DrawLine(random.Position(), random.Position(), RandomColor(random), random.Ink(), random.Int());
+     }},
     {"discs",
-     [](World&, Numbers& any) {
-         DrawDisc({any.Place(), {any.Int(), any.Int()}}, AnyColor(any), any.Ink());
-         DrawRing({any.Place(), {any.Int(), any.Int()}}, AnyColor(any), any.Ink());
+     [](Resources&, RandomValues& random) {
+         DrawDisc({random.Position(), {random.Int(), random.Int()}}, RandomColor(random), random.Ink());
+         DrawRing({random.Position(), {random.Int(), random.Int()}}, RandomColor(random), random.Ink());
      }},
     {"triangles",
-     [](World&, Numbers& any) {
-         DrawTriangle({any.Place(), any.Place(), any.Place()}, AnyColor(any), any.Ink());
-         DrawTriangleOutline({any.Place(), any.Place(), any.Place()}, AnyColor(any), any.Ink());
+     [](Resources&, RandomValues& random) {
+         DrawTriangle({random.Position(), random.Position(), random.Position()}, RandomColor(random), random.Ink());
+         DrawTriangleOutline({random.Position(), random.Position(), random.Position()}, RandomColor(random),
+                             random.Ink());
      }},
     {"DrawText",
-     [](World& w, Numbers& any) {
-         DrawText("Ag\n一", any.PlaceF(), {.font = w.Font(), .outline = AnyColor(any)}, any.Ink());
-         DrawText("Ag", any.PlaceF(), {.font = w.Font(), .scale = any.PlaceF()}, any.Ink());
-         DrawText("Ag", any.PlaceF(),
-                  {.font = w.Font(), .scale = any.PlaceF(), .centre = any.PlaceF(), .angle = any.Real()}, any.Ink());
+     [](Resources& r, RandomValues& random) {
+         DrawText("Ag\n一", random.PositionF(), {.font = r.Font(), .outline = RandomColor(random)}, random.Ink());
+         DrawText("Ag", random.PositionF(), {.font = r.Font(), .scale = random.PositionF()}, random.Ink());
+         DrawText("Ag", random.PositionF(),
+                  {.font = r.Font(), .scale = random.PositionF(), .centre = random.PositionF(), .angle = random.Real()},
+                  random.Ink());
      }},
 
     {"settings",
-     [](World& w, Numbers& any) {
-         SetSecondTexture({any.Bool() ? 0 : w.Texture(), any.Int(), any.Int()});
-         SetDrawArea(any.Bool() ? any.Area() : Rect{0, 0, Width, Height});
+     [](Resources& r, RandomValues& random) {
+         SetSecondTexture({random.Bool() ? 0 : r.Texture(), random.Int(), random.Int()});
+         SetDrawArea(random.Bool() ? random.Area() : Rect{0, 0, Width, Height});
      }},
-    {"SetRenderTarget", [](World& w, Numbers& any) { SetRenderTarget(any.Bool() ? BackScreen : w.Texture()); }},
+    {"SetRenderTarget",
+     [](Resources& r, RandomValues& random) { SetRenderTarget(random.Bool() ? BackScreen : r.Texture()); }},
     {"DrawOn",
-     [](World& w, Numbers& any) {
-         const DrawOn other(w.Texture());
-         DrawTexture(w.Texture(), any.PlaceF(), any.Ink());
+     [](Resources& r, RandomValues& random) {
+         const DrawOn other(r.Texture());
+         DrawTexture(r.Texture(), random.PositionF(), random.Ink());
      }},
     {"ChangeScreenMode",
-     [](World&, Numbers& any) {
-         EXPECT_TRUE(ChangeScreenMode({Width, Height}, any.Bool() ? 16 : 32));
+     [](Resources&, RandomValues& random) {
+         EXPECT_TRUE(ChangeScreenMode({Width, Height}, random.Bool() ? 16 : 32));
      }},
-    {"clears", [](World&, Numbers& any) { any.Below(9) ? ClearArea(any.Area()) : ClearScreen(); }},
+    {"clears", [](Resources&, RandomValues& random) { random.Below(9) ? ClearArea(random.Area()) : ClearScreen(); }},
 
     {"MakePart",
-     [](World& w, Numbers& any) {
-         w.Keep(MakePart(w.Texture(), any.Area()));
-         w.Keep(MakePart(w.Texture(), any.AreaF()));
+     [](Resources& r, RandomValues& random) {
+         r.Keep(MakePart(r.Texture(), random.Area()));
+         r.Keep(MakePart(r.Texture(), random.AreaF()));
      }},
     {"MakeTexture",
-     [](World& w, Numbers& any) {
-         const auto size = [&any]() -> Size {
-             const auto side = [&any] { return any.Below(20) ? any.Below(300) : any.Int() / 100000; };
+     [](Resources& r, RandomValues& random) {
+         const auto size = [&random]() -> Size {
+             const auto side = [&random] { return random.Below(20) ? random.Below(300) : random.Int() / 100000; };
              return {side(), side()};
          };
-         w.Keep(MakeTexture(size(), {.format = TextureFormat(any.Below(5)), .writeOnce = any.Bool()}));
-         w.Keep(MakeTexture(size(), {.format = TextureFormat(any.Below(5)), .renderTarget = true}));
-         w.Keep(MakeTexture(w.image));
+         r.Keep(MakeTexture(size(), {.format = TextureFormat(random.Below(5)), .writeOnce = random.Bool()}));
+         r.Keep(MakeTexture(size(), {.format = TextureFormat(random.Below(5)), .renderTarget = true}));
+         r.Keep(MakeTexture(r.image));
      }},
-    {"WriteTexture", [](World& w, Numbers& any) { (void)WriteTexture(w.Texture(), any.Place(), w.image, any.Area()); }},
+    {"WriteTexture",
+     [](Resources& r, RandomValues& random) {
+         (void)WriteTexture(r.Texture(), random.Position(), r.image, random.Area());
+     }},
     {"CopyTexture",
-     [](World& w, Numbers& any) {
-         (void)CopyTexture(any.Bool() ? BackScreen : w.Texture(), any.Area(), w.Texture(), any.Place());
+     [](Resources& r, RandomValues& random) {
+         (void)CopyTexture(random.Bool() ? BackScreen : r.Texture(), random.Area(), r.Texture(), random.Position());
      }},
     {"ReadTexture",
-     [](World& w, Numbers& any) { (void)ReadTexture(any.Bool() ? BackScreen : w.Texture(), any.Area()); }},
+     [](Resources& r, RandomValues& random) {
+         (void)ReadTexture(random.Bool() ? BackScreen : r.Texture(), random.Area());
+     }},
     {"FilterTexture",
-     [](World& w, Numbers& any) {
-         FilterOptions options = {.position = any.Place(), .second = w.Texture(), .premultiplied = any.Bool()};
-         if (any.Bool()) options.area = any.Area();
-         if (any.Bool()) options.secondArea = any.Area();
-         (void)FilterTexture(w.Texture(), w.Texture(), AnyFilter(any), options);
+     [](Resources& r, RandomValues& random) {
+         FilterOptions options = {.position = random.Position(), .second = r.Texture(), .premultiplied = random.Bool()};
+         if (random.Bool()) options.area = random.Area();
+         if (random.Bool()) options.secondArea = random.Area();
+         (void)FilterTexture(r.Texture(), r.Texture(), RandomFilter(random), options);
      }},
 
     {"masks",
-     [](World& w, Numbers& any) {
-         switch (any.Below(6)) {
+     [](Resources& r, RandomValues& random) {
+         switch (random.Below(6)) {
              case 0: EXPECT_TRUE(MakeScreenMask()); break;
              case 1: DeleteScreenMask(); break;
-             case 2: FillScreenMask(any.Bool()); break;
-             case 3: SetMasked(any.Bool()); break;
-             default: DrawMask(w.mask, any.Place(), MaskMode(any.Below(3)));
+             case 2: FillScreenMask(random.Bool()); break;
+             case 3: SetMasked(random.Bool()); break;
+             default: DrawMask(r.mask, random.Position(), MaskMode(random.Below(3)));
          }
      }},
-    {"PresentFrame", [](World&, Numbers&) { PresentFrame(); }},
+    {"PresentFrame", [](Resources&, RandomValues&) { PresentFrame(); }},
 };
 
 class RandomCalls : public testing::TestWithParam<Renderer> {
@@ -183,23 +210,23 @@ protected:
         CloseGraphics();
     }
 };
-INSTANTIATE_TEST_SUITE_P(, RandomCalls, testing::Values(Renderer::Software, Renderer::OpenGL3), NameOfWay);
+INSTANTIATE_TEST_SUITE_P(, RandomCalls, testing::Values(Renderer::Software, Renderer::OpenGL3), RendererName);
 
 }  // namespace
 
 TEST_P(RandomCalls, SurviveExtremeArguments) {
-    World world;
+    Resources resources;
     const auto noise = [](int x, int y) { return uint32_t(x * 7919 + y * 104729) * 2654435761u; };
-    world.image = MakePicture(70, 50, noise);
-    world.textures = {MakeTexture(60, 40, noise),
-                      MakeTexture(Size{90, 70}, {.format = TextureFormat::XRGB8, .renderTarget = true}).ValueOr(-1),
-                      MakeTexture(17000, 3, noise)};
-    world.textures.resize(12, -1);
-    world.fonts = {MakeFont({.size = 20}).ValueOr(-1),
-                   MakeFont({.size = 30, .smoothing = Smoothing::Finer, .outline = 3}).ValueOr(-1)};
+    resources.image = MakePicture(70, 50, noise);
+    resources.textures = {MakeTexture(60, 40, noise),
+                          MakeTexture(Size{90, 70}, {.format = TextureFormat::XRGB8, .renderTarget = true}).ValueOr(-1),
+                          MakeTexture(17000, 3, noise)};
+    resources.textures.resize(12, -1);
+    resources.fonts = {MakeFont({.size = 20}).ValueOr(-1),
+                       MakeFont({.size = 30, .smoothing = Smoothing::Finer, .outline = 3}).ValueOr(-1)};
     support::TemporaryFolder folder;
-    EXPECT_TRUE(WriteBMP(folder / "mask.bmp", world.image));
-    world.mask = LoadMask(folder / "mask.bmp").ValueOr(-1);
+    EXPECT_TRUE(WriteBMP(folder / "mask.bmp", resources.image));
+    resources.mask = LoadMask(folder / "mask.bmp").ValueOr(-1);
 
-    CallAtRandom<World>(Calls, world, 3000);
+    MakeRandomCalls<Resources>(Calls, resources, 3000);
 }

@@ -16,160 +16,178 @@ namespace {
 // A pool of handles of one type. Each new handle replaces a random one, but never the first.
 struct Handles {
     std::vector<int> all = std::vector<int>(5, -1);
-    int Any(Numbers& any) const { return any.Below(50) ? all[size_t(any.Below(int(all.size())))] : any.Int(); }
-    void Keep(int handle, Numbers& any) {
+    int Pick(RandomValues& random) const {
+        return random.Below(50) ? all[size_t(random.Below(int(all.size())))] : random.Int();
+    }
+    void Keep(int handle, RandomValues& random) {
         if (handle < 0) return;
-        int& slot = all[size_t(1 + any.Below(int(all.size()) - 1))];
+        int& slot = all[size_t(1 + random.Below(int(all.size()) - 1))];
         DeleteHandle(slot);
         slot = handle;
     }
 };
 
-struct World {
-    std::string tune, song, tunePath, moviePath;
+struct Resources {
+    std::string waveFile, midiFile, wavePath, moviePath;
     Handles sounds, memorySounds, movies, fonts;
-    Numbers any{0};
+    RandomValues random{0};
 };
 
 // Returns a frame count that is usually small enough to process quickly, and occasionally extreme.
-int64_t AnyFrames(Numbers& any) {
-    return any.Below(9) ? any.Below(3000) : any.Int() * int64_t(any.Bool() ? 1 : 1 << 30);
+int64_t RandomFrameCount(RandomValues& random) {
+    return random.Below(9) ? random.Below(3000) : random.Int() * int64_t(random.Bool() ? 1 : 1 << 30);
 }
-SoundOptions AnyLoad(Numbers& any) {
-    return {.storage = SoundOptions::Storage(any.Below(3)),
-            .voices = any.Int(),
-            .readsLoop = any.Bool(),
-            .loop = any.Bool() ? LoopArea{} : LoopArea{AnyFrames(any), AnyFrames(any)}};
+SoundOptions RandomSoundOptions(RandomValues& random) {
+    return {.storage = SoundOptions::Storage(random.Below(3)),
+            .voices = random.Int(),
+            .readsLoop = random.Bool(),
+            .loop = random.Bool() ? LoopArea{} : LoopArea{RandomFrameCount(random), RandomFrameCount(random)}};
 }
-FontSettings AnyFont(Numbers& any) {
-    return {.face = any.Bool() ? "@IPAGothic" : "",
-            .size = any.Below(20) ? any.Below(60) : any.Int(),
-            .thickness = any.Int(),
-            .smoothing = Smoothing(any.Below(9) ? any.Below(5) : any.Below(256)),
-            .outline = any.Below(20) ? any.Below(9) : any.Int(),
-            .italic = any.Bool(),
-            .spacing = any.Int(),
-            .charSet = FontCharSet(any.Below(256))};
+FontSettings RandomFont(RandomValues& random) {
+    return {.face = random.Bool() ? "@IPAGothic" : "",
+            .size = random.Below(20) ? random.Below(60) : random.Int(),
+            .thickness = random.Int(),
+            .smoothing = Smoothing(random.Below(9) ? random.Below(5) : random.Below(256)),
+            .outline = random.Below(20) ? random.Below(9) : random.Int(),
+            .italic = random.Bool(),
+            .spacing = random.Int(),
+            .charSet = FontCharSet(random.Below(256))};
 }
 
-constexpr Call<World> Calls[] = {
+constexpr Call<Resources> Calls[] = {
     {"LoadSound",
-     [](World& w, Numbers& any) {
-         UseOldVolumes(any.Bool());
-         const SoundOptions options = AnyLoad(any);
-         const std::string& file = any.Bool() ? w.tune : w.song;
-         w.sounds.Keep(LoadSound(support::Bytes(file), options).ValueOr(-1), any);
-         w.sounds.Keep(LoadSound(w.tunePath, options).ValueOr(-1), any);
-         const SoundPart parts[] = {{.path = w.tunePath, .repeats = any.Int()},
-                                    {.file = support::Bytes(w.tune), .repeats = any.Int()}};
-         w.sounds.Keep(LoadSound(parts, options).ValueOr(-1), any);
+     [](Resources& r, RandomValues& random) {
+         UseOldVolumes(random.Bool());
+         const SoundOptions options = RandomSoundOptions(random);
+         const std::string& file = random.Bool() ? r.waveFile : r.midiFile;
+         r.sounds.Keep(LoadSound(support::Bytes(file), options).ValueOr(-1), random);
+         r.sounds.Keep(LoadSound(r.wavePath, options).ValueOr(-1), random);
+         const SoundPart parts[] = {{.path = r.wavePath, .repeats = random.Int()},
+                                    {.file = support::Bytes(r.waveFile), .repeats = random.Int()}};
+         r.sounds.Keep(LoadSound(parts, options).ValueOr(-1), random);
      }},
     {"sound players",
-     [](World& w, Numbers& any) {
-         DeleteHandle(MakeSoundPlayer(any.Int(), any.Int()).ValueOr(-1));
-         const int player = MakeSoundPlayer(8000, 1 + any.Below(2)).ValueOr(-1);
-         const float samples[] = {any.Float(), any.Float(), any.Float()};
-         QueueSamples(player, samples), QueueSamples(w.sounds.Any(any), samples);
-         CountQueuedFrames(player), CountQueuedFrames(w.sounds.Any(any));
-         w.sounds.Keep(player, any);
+     [](Resources& r, RandomValues& random) {
+         DeleteHandle(MakeSoundPlayer(random.Int(), random.Int()).ValueOr(-1));
+         const int player = MakeSoundPlayer(8000, 1 + random.Below(2)).ValueOr(-1);
+         const float samples[] = {random.Float(), random.Float(), random.Float()};
+         QueueSamples(player, samples), QueueSamples(r.sounds.Pick(random), samples);
+         CountQueuedFrames(player), CountQueuedFrames(r.sounds.Pick(random));
+         r.sounds.Keep(player, random);
      }},
     {"DuplicateSound",
-     [](World& w, Numbers& any) { w.sounds.Keep(DuplicateSound(w.sounds.Any(any), any.Int()).ValueOr(-1), any); }},
-    {"PlaySound",
-     [](World& w, Numbers& any) {
-         PlaySound(w.sounds.Any(any), any.Bool() ? PlayType::Once : PlayType::Looping, any.Bool());
+     [](Resources& r, RandomValues& random) {
+         r.sounds.Keep(DuplicateSound(r.sounds.Pick(random), random.Int()).ValueOr(-1), random);
      }},
-    {"StopSound", [](World& w, Numbers& any) { StopSound(w.sounds.Any(any)); }},
+    {"PlaySound",
+     [](Resources& r, RandomValues& random) {
+         PlaySound(r.sounds.Pick(random), random.Bool() ? PlayType::Once : PlayType::Looping, random.Bool());
+     }},
+    {"StopSound", [](Resources& r, RandomValues& random) { StopSound(r.sounds.Pick(random)); }},
     {"sound settings",
-     [](World& w, Numbers& any) {
-         SetSoundVolume(w.sounds.Any(any), any.Int()), SetSoundLevel(w.sounds.Any(any), any.Int());
-         SetSoundPan(w.sounds.Any(any), any.Int()), SetSoundKey(w.sounds.Any(any), any.Int());
-         SetSoundFrequency(w.sounds.Any(any), any.Int());
+     [](Resources& r, RandomValues& random) {
+         SetSoundVolume(r.sounds.Pick(random), random.Int()), SetSoundLevel(r.sounds.Pick(random), random.Int());
+         SetSoundPan(r.sounds.Pick(random), random.Int()), SetSoundKey(r.sounds.Pick(random), random.Int());
+         SetSoundFrequency(r.sounds.Pick(random), random.Int());
      }},
     {"sound positions",
-     [](World& w, Numbers& any) {
-         SetSoundPosition(w.sounds.Any(any), AnyFrames(any));
-         SetSoundLoop(w.sounds.Any(any), {AnyFrames(any), AnyFrames(any)});
+     [](Resources& r, RandomValues& random) {
+         SetSoundPosition(r.sounds.Pick(random), RandomFrameCount(random));
+         SetSoundLoop(r.sounds.Pick(random), {RandomFrameCount(random), RandomFrameCount(random)});
      }},
     {"sound queries",
-     [](World& w, Numbers& any) {
-         const int sound = w.sounds.Any(any);
+     [](Resources& r, RandomValues& random) {
+         const int sound = r.sounds.Pick(random);
          const SoundState state = GetSoundState(sound).value_or(SoundState{});
-         IsSoundPlaying(sound), LacksSoundFont(sound), state.ToMs(AnyFrames(any)), state.ToFrames(AnyFrames(any));
+         IsSoundPlaying(sound), LacksSoundFont(sound), state.ToMs(RandomFrameCount(random)),
+             state.ToFrames(RandomFrameCount(random));
      }},
-    {"HoldSounds", [](World&, Numbers& any) { HoldSounds(any.Bool()); }},
+    {"HoldSounds", [](Resources&, RandomValues& random) { HoldSounds(random.Bool()); }},
 
     {"MakeMemorySound",
-     [](World& w, Numbers& any) {
-         const auto type = SampleType(any.Below(3));
-         DeleteHandle(MakeMemorySound({any.Int(), any.Int(), type}, any.Int()).ValueOr(-1));
-         const MemorySoundFormat format = {any.Below(9) ? 8000 : any.Int(), 1 + any.Below(2), type};
-         w.memorySounds.Keep(MakeMemorySound(format, any.Below(3000)).ValueOr(-1), any);
+     [](Resources& r, RandomValues& random) {
+         const auto type = SampleType(random.Below(3));
+         DeleteHandle(MakeMemorySound({random.Int(), random.Int(), type}, random.Int()).ValueOr(-1));
+         const MemorySoundFormat format = {random.Below(9) ? 8000 : random.Int(), 1 + random.Below(2), type};
+         r.memorySounds.Keep(MakeMemorySound(format, random.Below(3000)).ValueOr(-1), random);
      }},
     {"memory sound edits",
-     [](World& w, Numbers& any) {
-         CopyMemorySound(w.memorySounds.Any(any), w.memorySounds.Any(any));
-         ResampleMemorySound(w.memorySounds.Any(any), w.memorySounds.Any(any));
-         TimeStretchMemorySound(w.memorySounds.Any(any), w.memorySounds.Any(any));
-         float samples[7] = {any.Float(), any.Float()};
-         WriteMemorySound(w.memorySounds.Any(any), AnyFrames(any), samples);
-         ReadMemorySound(w.memorySounds.Any(any), AnyFrames(any), samples);
+     [](Resources& r, RandomValues& random) {
+         CopyMemorySound(r.memorySounds.Pick(random), r.memorySounds.Pick(random));
+         ResampleMemorySound(r.memorySounds.Pick(random), r.memorySounds.Pick(random));
+         TimeStretchMemorySound(r.memorySounds.Pick(random), r.memorySounds.Pick(random));
+         float samples[7] = {random.Float(), random.Float()};
+         WriteMemorySound(r.memorySounds.Pick(random), RandomFrameCount(random), samples);
+         ReadMemorySound(r.memorySounds.Pick(random), RandomFrameCount(random), samples);
      }},
     {"MakeSound",
-     [](World& w, Numbers& any) {
-         SoundOptions options = AnyLoad(any);
-         options.pitch = any.Real(), options.length = any.Below(9) ? any.Below(30) / 10. : any.Real();
-         w.sounds.Keep(MakeSound(w.memorySounds.Any(any), options).ValueOr(-1), any);
+     [](Resources& r, RandomValues& random) {
+         SoundOptions options = RandomSoundOptions(random);
+         options.pitch = random.Real(), options.length = random.Below(9) ? random.Below(30) / 10. : random.Real();
+         r.sounds.Keep(MakeSound(r.memorySounds.Pick(random), options).ValueOr(-1), random);
      }},
 
-    {"load a movie", [](World& w, Numbers& any) { w.movies.Keep(LoadTexture(w.moviePath).ValueOr(-1), any); }},
-    {"PlayMovie", [](World& w, Numbers& any) { PlayMovie(w.movies.Any(any), any.Bool()), PlayMovie(any.Int()); }},
-    {"PauseMovie", [](World& w, Numbers& any) { PauseMovie(w.movies.Any(any)); }},
+    {"load a movie",
+     [](Resources& r, RandomValues& random) { r.movies.Keep(LoadTexture(r.moviePath).ValueOr(-1), random); }},
+    {"PlayMovie",
+     [](Resources& r, RandomValues& random) {
+         PlayMovie(r.movies.Pick(random), random.Bool()), PlayMovie(random.Int());
+     }},
+    {"PauseMovie", [](Resources& r, RandomValues& random) { PauseMovie(r.movies.Pick(random)); }},
     {"SeekMovie",
-     [](World& w, Numbers& any) { SeekMovie(w.movies.Any(any), any.Bool() ? any.Below(1000) : any.Int()); }},
-    {"SetMovieVolume", [](World& w, Numbers& any) { SetMovieVolume(w.movies.Any(any), any.Int()); }},
-    {"SetMovieSpeed", [](World& w, Numbers& any) { SetMovieSpeed(w.movies.Any(any), any.Real()); }},
-    {"GetMovieState", [](World& w, Numbers& any) { GetMovieState(w.movies.Any(any)), UpdateMovieFrame(any.Int()); }},
+     [](Resources& r, RandomValues& random) {
+         SeekMovie(r.movies.Pick(random), random.Bool() ? random.Below(1000) : random.Int());
+     }},
+    {"SetMovieVolume", [](Resources& r, RandomValues& random) { SetMovieVolume(r.movies.Pick(random), random.Int()); }},
+    {"SetMovieSpeed", [](Resources& r, RandomValues& random) { SetMovieSpeed(r.movies.Pick(random), random.Real()); }},
+    {"GetMovieState",
+     [](Resources& r, RandomValues& random) { GetMovieState(r.movies.Pick(random)), UpdateMovieFrame(random.Int()); }},
     {"SetMovieFrameCallback",
-     [](World& w, Numbers& any) {
-         SetMovieFrameCallback(w.movies.Any(any),
+     [](Resources& r, RandomValues& random) {
+         SetMovieFrameCallback(r.movies.Pick(random),
                                [](int texture, int64_t frame) { SeekMovie(texture, int(frame) * 90); });
      }},
     {"draw a movie",
-     [](World& w, Numbers& any) { DrawTexture(w.movies.Any(any), any.PlaceF(), any.Ink()), PresentFrame(); }},
-    {"pause or resume all movies",
-     [](World&, Numbers& any) { any.Bool() ? PauseMoviesOnDeactivate() : ResumeMoviesAfterActivate(); }},
-
-    {"MakeFont", [](World& w, Numbers& any) { w.fonts.Keep(MakeFont(AnyFont(any)).ValueOr(-1), any); }},
-    {"the default font",
-     [](World&, Numbers& any) {
-         SetDefaultFont(AnyFont(any));
-         if (any.Bool()) SetDefaultFontSize(any.Int()), SetDefaultFontThickness(any.Int());
-         if (any.Bool())
-             SetDefaultFontSmoothing(Smoothing(any.Below(256))), SetDefaultFontOutline(any.Int()),
-                 SetDefaultFontSpacing(any.Int());
-         DrawText("Ag", any.PlaceF(), {}, any.Ink());
+     [](Resources& r, RandomValues& random) {
+         DrawTexture(r.movies.Pick(random), random.PositionF(), random.Ink()), PresentFrame();
      }},
-    {"ClearGlyphs", [](World&, Numbers&) { ClearGlyphs(); }},
+    {"pause or resume all movies",
+     [](Resources&, RandomValues& random) { random.Bool() ? PauseMoviesOnDeactivate() : ResumeMoviesAfterActivate(); }},
+
+    {"MakeFont",
+     [](Resources& r, RandomValues& random) { r.fonts.Keep(MakeFont(RandomFont(random)).ValueOr(-1), random); }},
+    {"the default font",
+     [](Resources&, RandomValues& random) {
+         SetDefaultFont(RandomFont(random));
+         if (random.Bool()) SetDefaultFontSize(random.Int()), SetDefaultFontThickness(random.Int());
+         if (random.Bool())
+             SetDefaultFontSmoothing(Smoothing(random.Below(256))), SetDefaultFontOutline(random.Int()),
+                 SetDefaultFontSpacing(random.Int());
+         DrawText("Ag", random.PositionF(), {}, random.Ink());
+     }},
+    {"ClearGlyphs", [](Resources&, RandomValues&) { ClearGlyphs(); }},
     {"AddFontImage",
-     [](World& w, Numbers& any) {
-         (void)AddFontImage(w.fonts.Any(any), any.Bool() ? "A" : "一", w.movies.Any(any), {any.Int(), any.Int()},
-                            any.Int());
+     [](Resources& r, RandomValues& random) {
+         (void)AddFontImage(r.fonts.Pick(random), random.Bool() ? "A" : "一", r.movies.Pick(random),
+                            {random.Int(), random.Int()}, random.Int());
      }},
     {"bitmap fonts",
-     [](World& w, Numbers& any) {
-         const auto letters = MakeBitmapFont(w.fonts.Any(any), "Ag一");
-         if (letters) w.fonts.Keep(LoadFont(*letters, any.Bool() ? any.Below(9) : any.Int()).ValueOr(-1), any);
+     [](Resources& r, RandomValues& random) {
+         const auto bitmapFont = MakeBitmapFont(r.fonts.Pick(random), "Ag一");
+         if (bitmapFont)
+             r.fonts.Keep(LoadFont(*bitmapFont, random.Bool() ? random.Below(9) : random.Int()).ValueOr(-1), random);
      }},
     {"draw and measure text",
-     [](World& w, Numbers& any) {
-         const int font = w.fonts.Any(any);
-         DrawText("Ag\n一", any.PlaceF(), {.font = font, .vertical = any.Bool()}, any.Ink());
-         DrawText("Ag", any.PlaceF(), {.font = font, .scale = any.PlaceF(), .vertical = any.Bool()}, any.Ink());
-         DrawText("Ag", any.PlaceF(),
-                  {.font = font, .scale = any.PlaceF(), .centre = any.PlaceF(), .angle = any.Real()}, any.Ink());
-         SetFontSpacing(font, any.Int());
-         GetTextSize("Ag一", font, any.Bool()), GetFontState(font), IsFontTextureCached(font);
+     [](Resources& r, RandomValues& random) {
+         const int font = r.fonts.Pick(random);
+         DrawText("Ag\n一", random.PositionF(), {.font = font, .vertical = random.Bool()}, random.Ink());
+         DrawText("Ag", random.PositionF(), {.font = font, .scale = random.PositionF(), .vertical = random.Bool()},
+                  random.Ink());
+         DrawText("Ag", random.PositionF(),
+                  {.font = font, .scale = random.PositionF(), .centre = random.PositionF(), .angle = random.Real()},
+                  random.Ink());
+         SetFontSpacing(font, random.Int());
+         GetTextSize("Ag一", font, random.Bool()), GetFontState(font), IsFontTextureCached(font);
      }},
 };
 
@@ -188,28 +206,28 @@ protected:
         CloseGraphics();
     }
 };
-INSTANTIATE_TEST_SUITE_P(, RandomMediaCalls, testing::Values(Renderer::Software, Renderer::OpenGL3), NameOfWay);
+INSTANTIATE_TEST_SUITE_P(, RandomMediaCalls, testing::Values(Renderer::Software, Renderer::OpenGL3), RendererName);
 
 }  // namespace
 
 TEST_P(RandomMediaCalls, SurviveExtremeArguments) {
     const support::TemporaryFolder folder;
     using namespace std::string_literals;
-    World world = {.tune = support::MakeWave(8000, 2, support::MakeMusic(8000, 2, 0.3)),
-                   .song =
-                       "MThd\0\0\0\6\0\0\0\1\0\x60MTrk\0\0\0\f"s
-                       "\x00\x90\x3C\x40\x60\x80\x3C\x40\x00\xFF\x2F\x00"s,
-                   .tunePath = folder / "tune.wav",
-                   .moviePath = folder / "movie.ogv"};
-    support::WriteText(world.tunePath, world.tune);
+    Resources resources = {.waveFile = support::MakeWave(8000, 2, support::MakeMusic(8000, 2, 0.3)),
+                           .midiFile =
+                               "MThd\0\0\0\6\0\0\0\1\0\x60MTrk\0\0\0\f"s
+                               "\x00\x90\x3C\x40\x60\x80\x3C\x40\x00\xFF\x2F\x00"s,
+                           .wavePath = folder / "tune.wav",
+                           .moviePath = folder / "movie.ogv"};
+    support::WriteText(resources.wavePath, resources.waveFile);
     support::RunFfmpeg(
         "-f lavfi -i testsrc=s=32x16:r=25:d=1 -f lavfi -i sine=r=48000:d=1 -c:v libtheora -c:a libvorbis " +
-        world.moviePath);
-    world.sounds.all[0] = LoadSound(world.tunePath, {.voices = 3}).ValueOr(-1);
-    world.memorySounds.all[0] = LoadMemorySound(world.tunePath).ValueOr(-1);
-    world.movies.all[0] = LoadTexture(world.moviePath).ValueOr(-1);
-    world.fonts.all[0] = MakeFont({.size = 20}).ValueOr(-1);
-    for (const Handles* handles : {&world.sounds, &world.memorySounds, &world.movies, &world.fonts})
+        resources.moviePath);
+    resources.sounds.all[0] = LoadSound(resources.wavePath, {.voices = 3}).ValueOr(-1);
+    resources.memorySounds.all[0] = LoadMemorySound(resources.wavePath).ValueOr(-1);
+    resources.movies.all[0] = LoadTexture(resources.moviePath).ValueOr(-1);
+    resources.fonts.all[0] = MakeFont({.size = 20}).ValueOr(-1);
+    for (const Handles* handles : {&resources.sounds, &resources.memorySounds, &resources.movies, &resources.fonts})
         ASSERT_GE(handles->all[0], 0);
-    CallAtRandom<World>(Calls, world, 1500);
+    MakeRandomCalls<Resources>(Calls, resources, 1500);
 }

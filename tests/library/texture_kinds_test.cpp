@@ -21,9 +21,9 @@ namespace {
 
 constexpr int Side = 16;
 constexpr Rect All = {0, 0, Side, Side};
-constexpr TextureOptions Canvas = {.format = TextureFormat::XRGB8, .renderTarget = true};
+constexpr TextureOptions TargetOptions = {.format = TextureFormat::XRGB8, .renderTarget = true};
 const support::TemporaryFolder* files;
-int ownShader;  // samples the first of a material's `customTextures`
+int customShader;  // samples the first of a material's `customTextures`
 
 // Returns an image in which only red varies, since every format has that channel.
 Image Noise(int seed = 0, const ColorFormat& format = XRGB32, int side = Side) {
@@ -32,14 +32,14 @@ Image Noise(int seed = 0, const ColorFormat& format = XRGB32, int side = Side) {
     };
     return ConvertedCopy(MakePicture(side, side, pixel), format);
 }
-int Plain(int seed = 0) { return *MakeTexture(Noise(seed)); }
+int MakePlain(int seed = 0) { return *MakeTexture(Noise(seed)); }
 int Load(const char* name) { return LoadTexture(*files / name).ValueOr(-1); }
-int Written(const TextureOptions& options) {
+int MakeWritten(const TextureOptions& options) {
     const int texture = MakeTexture({Side, Side}, options).ValueOr(-1);
     (void)WriteTexture(texture, {}, Noise());
     return texture;
 }
-int DrawnOn(const TextureOptions& options) {  // leaves the texture selected as the draw screen
+int MakeDrawn(const TextureOptions& options) {  // leaves the texture selected as the draw screen
     const int texture = MakeTexture({Side, Side}, options).ValueOr(-1);
     SetRenderTarget(texture);
     DrawImage(Noise(), {});
@@ -47,70 +47,72 @@ int DrawnOn(const TextureOptions& options) {  // leaves the texture selected as 
 }
 
 // Capabilities that a call needs and that a kind of texture may lack.
-enum Gift : unsigned {
-    Seen = 1,      // visible in 2D draws
-    SeenIn3D = 2,  // visible on 3D surfaces
-    Whole = 4,     // covers its whole image
-    Colors = 8,    // accepted by filters
-    Target = 16,
-    Source = 32,  // restored after the GPU context is lost
-    Ready = 64,   // can be reloaded
+enum Capability : unsigned {
+    DrawnIn2D = 1,
+    DrawnIn3D = 2,
+    FullImage = 4,  // not a part of another texture
+    Filterable = 8,
+    Renderable = 16,
+    Restorable = 32,  // after the GPU context is lost
+    Reloadable = 64,
 };
 
-constexpr struct Sort {
+constexpr struct TextureKind {
     const char* name;
     int (*make)();
-    unsigned lacks = Target, lacksInSoftware = lacks;
-} Sorts[] = {
+    unsigned lacks = Renderable, lacksInSoftware = lacks;
+} Kinds[] = {
     {"movie", [] { return Load("film.avi"); }, 0},
     {"cell of a movie", [] { return (*LoadSheet(*files / "film.avi", {}))[0]; }, 0},
-    {"cube map", [] { return Load("cube.dds"); }, Target | Seen | SeenIn3D, Target},
+    {"cube map", [] { return Load("cube.dds"); }, Renderable | DrawnIn2D | DrawnIn3D, Renderable},
     {"block-compressed", [] { return Load("blocks.dds"); }},
-    {"mipmapped", [] { return Written({.format = TextureFormat::XRGB8, .renderTarget = true, .levels = 0}); }, 0},
-    {"16 bits", [] { return Written({.format = TextureFormat::R5G6B5, .renderTarget = true}); }, 0},
-    {"floats", [] { return Written({.format = TextureFormat::RGBA32F}); }},
-    {"R16", [] { return *MakeTexture(Noise(0, SetupChannelFormat(1, 16))); }, Target | Colors},
-    {"RG16F", [] { return DrawnOn({.format = TextureFormat::RG16F, .renderTarget = true}); }, Colors | Source},
-    {"wipe image", [] { return *LoadWipe(*files / "plain.png"); }, Target | Colors, Target | Colors | Seen},
-    {"loading", [] { return InBackground(), Load("plain.png"); }, Target | Ready},
+    {"mipmapped", [] { return MakeWritten({.format = TextureFormat::XRGB8, .renderTarget = true, .levels = 0}); }, 0},
+    {"16 bits", [] { return MakeWritten({.format = TextureFormat::R5G6B5, .renderTarget = true}); }, 0},
+    {"floats", [] { return MakeWritten({.format = TextureFormat::RGBA32F}); }},
+    {"R16", [] { return *MakeTexture(Noise(0, SetupChannelFormat(1, 16))); }, Renderable | Filterable},
+    {"RG16F", [] { return MakeDrawn({.format = TextureFormat::RG16F, .renderTarget = true}); },
+     Filterable | Restorable},
+    {"wipe image", [] { return *LoadWipe(*files / "plain.png"); }, Renderable | Filterable,
+     Renderable | Filterable | DrawnIn2D},
+    {"loading", [] { return InBackground(), Load("plain.png"); }, Renderable | Reloadable},
     {"part",
      [] {
-         return *MakePart(*MakeTexture(Noise(0, XRGB32, 40), Canvas, nullptr), Rect{8, 4, 24, 20});
+         return *MakePart(*MakeTexture(Noise(0, XRGB32, 40), TargetOptions, nullptr), Rect{8, 4, 24, 20});
      },
-     Whole},
+     FullImage},
     {"split into pieces",
      [] {
          hardware::LimitTextures(9);
-         const int texture = Plain();
+         const int texture = MakePlain();
          hardware::LimitTextures(1 << 30);
          return texture;
      },
-     Target | SeenIn3D},
-    {"render target", [] { return DrawnOn(Canvas); }, Source},
-    {"multisampled", [] { return DrawnOn({.format = TextureFormat::XRGB8, .renderTarget = true, .samples = 4}); },
-     Source},
+     Renderable | DrawnIn3D},
+    {"render target", [] { return MakeDrawn(TargetOptions); }, Restorable},
+    {"multisampled", [] { return MakeDrawn({.format = TextureFormat::XRGB8, .renderTarget = true, .samples = 4}); },
+     Restorable},
 };
 
 // Draws a quad at half size. Smooth draws use the full size instead, so that they don't sample the mipmaps.
-void DrawWall(Material material) {
+void DrawQuad3D(Material material) {
     const float side = material.ink.smooth ? Side : Side / 2 - .25f;
     std::array<Vertex3D, 4> corners;
     for (size_t i = 0; i < 4; ++i)
         corners[i] = {.position = {float(i % 2) * side, float(i / 2) * side, .5f}, .uv = {i % 2, i / 2}};
-    DrawVertices3D({.vertices = corners, .primitive = PrimitiveType::TriangleStrip, .pixels = true}, material);
+    DrawVertices3D({.vertices = corners, .primitive = PrimitiveType::TriangleStrip, .screenSpace = true}, material);
 }
-void DrawUnder(const SecondTexture& second) {
+void DrawWithSecondTexture(const SecondTexture& second) {
     SetSecondTexture(second);
     DrawText("WM", {40, 0});
-    DrawTexture(Plain(1), {0, 0});
-    DrawStretched(Plain(1), {20, 0, 25, 5});
+    DrawTexture(MakePlain(1), {0, 0});
+    DrawStretched(MakePlain(1), {20, 0, 25, 5});
 }
 bool Show(const Result<int>& texture) {
     const DrawOn screen(BackScreen);
     return texture && (DrawTexture(*texture, {0, 0}, {.opaque = true}), true);
 }
 bool Filter(int source, const ImageFilter& filter, int second = 0) {
-    const int target = Plain(2);
+    const int target = MakePlain(2);
     return FilterTexture(source, target, filter, {.second = second}) && Show(target);
 }
 
@@ -120,59 +122,62 @@ constexpr struct {
     unsigned needs;
     void (*run)(int texture);
 } Draws[] = {
-    {"draw", Seen,
+    {"draw", DrawnIn2D,
      [](int t) {
          DrawTexture(t, {3, 2});
      }},
-    {"shrink", Seen,
+    {"shrink", DrawnIn2D,
      [](int t) {
          DrawStretched(t, {0, 0, 5, 5});
      }},
-    {"masked", Seen,
+    {"masked", DrawnIn2D,
      [](int t) {
          EXPECT_TRUE(MakeScreenMask());
          DrawMask(*LoadMask(*files / "half.png"), {}, MaskMode::Replace);
          DrawTexture(t, {0, 0});
          DeleteScreenMask();
      }},
-    {"in text", Seen,
+    {"in text", DrawnIn2D,
      [](int t) {
          EXPECT_TRUE(AddFontImage(DefaultFont, "#", t, {}, Side));
          DrawText("#", {0, 0}, {}, {.blend = Blend::Replace});
      }},
-    {"cross-fade", Seen, [](int t) { DrawUnder({.texture = t, .kind = SecondTexture::CrossFade, .ratio = 200}); }},
-    {"wipe", Seen,
+    {"cross-fade", DrawnIn2D,
+     [](int t) { DrawWithSecondTexture({.texture = t, .kind = SecondTexture::CrossFade, .ratio = 200}); }},
+    {"wipe", DrawnIn2D,
      [](int t) {
-         DrawUnder({t, 128, 255});
+         DrawWithSecondTexture({t, 128, 255});
      }},
-    {"modified wipe", Seen,
+    {"modified wipe", DrawnIn2D,
      [](int t) {
          SetSecondTexture({t, 128, 255});
          FillTexture(t, {255, 255, 255}, Rect{0, 0, 8, 8});
-         DrawTexture(Plain(1), {0, 0});
+         DrawTexture(MakePlain(1), {0, 0});
          EXPECT_NEAR(PixelAt(3, 3) >> 16, GetPixel(Noise(1), {3, 3})->red, 2);
      }},
-    {"material", SeenIn3D, [](int t) { DrawWall({.texture = {t}}); }},
-    {"nearest-neighbour material", SeenIn3D, [](int t) { DrawWall({.ink = {}, .texture = {t}}); }},
-    {"custom shader", SeenIn3D | Whole, [](int t) { DrawWall({.pixelShader = ownShader, .customTextures = {t}}); }},
+    {"material", DrawnIn3D, [](int t) { DrawQuad3D({.texture = {t}}); }},
+    {"nearest-neighbour material", DrawnIn3D, [](int t) { DrawQuad3D({.ink = {}, .texture = {t}}); }},
+    {"custom shader", DrawnIn3D | FullImage,
+     [](int t) { DrawQuad3D({.pixelShader = customShader, .customTextures = {t}}); }},
 };
 constexpr struct {
     const char* name;
     unsigned needs;
     bool (*run)(int texture);
 } Calls[] = {
-    {"filter from", Colors, [](int t) { return Filter(t, Invert{}); }},
-    {"halve", Colors, [](int t) { return Filter(t, DownScale{}); }},
-    {"scale", Colors,
+    {"filter from", Filterable, [](int t) { return Filter(t, Invert{}); }},
+    {"halve", Filterable, [](int t) { return Filter(t, DownScale{}); }},
+    {"scale", Filterable,
      [](int t) {
          return Filter(t, Bicubic{{5, 5}});
      }},
-    {"filter's second texture", Colors, [](int t) { return Filter(Plain(1), BlendOver{BlendType::Difference}, t); }},
-    {"filter into", Colors,
+    {"filter's second texture", Filterable,
+     [](int t) { return Filter(MakePlain(1), BlendOver{BlendType::Difference}, t); }},
+    {"filter into", Filterable,
      [](int t) {
-         return bool(FilterTexture(Plain(1), t, Invert{}, {Rect{0, 0, 9, 9}}));
+         return bool(FilterTexture(MakePlain(1), t, Invert{}, {Rect{0, 0, 9, 9}}));
      }},
-    {"filter in place", Colors,
+    {"filter in place", Filterable,
      [](int t) {
          return bool(FilterTexture(t, Gauss{8, 100}));
      }},
@@ -184,12 +189,12 @@ constexpr struct {
      }},
     {"copy from", 0,
      [](int t) {
-         const int copy = Plain(1);
+         const int copy = MakePlain(1);
          return CopyTexture(t, {1, 2, 13, 14}, copy, {2, 1}) && Show(copy);
      }},
     {"copy to", 0,
      [](int t) {
-         return bool(CopyTexture(Plain(1), {1, 2, 13, 14}, t, {2, 1}));
+         return bool(CopyTexture(MakePlain(1), {1, 2, 13, 14}, t, {2, 1}));
      }},
     {"copy within", 0,
      [](int t) {
@@ -203,12 +208,12 @@ constexpr struct {
      [](int t) {
          return FillTexture(t, {77, 255, 255}, Rect{1, 2, 9, 7}), true;
      }},
-    {"reload", Ready, [](int t) { return bool(ReloadTexture(t, *files / "other.png")); }},
-    {"render to", Target,
+    {"reload", Reloadable, [](int t) { return bool(ReloadTexture(t, *files / "other.png")); }},
+    {"render to", Renderable,
      [](int t) {
          return DrawOn(t), DrawBox({1, 2, 9, 7}, {77, 255, 255}), true;
      }},
-    {"part", Seen,
+    {"part", DrawnIn2D,
      [](int t) {
          return Show(MakePart(t, Rect{3, 2, 14, 12}));
      }},
@@ -217,12 +222,12 @@ constexpr struct {
 class TextureKinds : public testing::TestWithParam<Renderer> {
 protected:
     void SetUp() override {
-        platform::gpu::UseFragileDevices();
+        platform::gpu::SimulateLossDetection();
         ASSERT_TRUE(OpenGraphics(GetParam()));
         StartFonts(), StartMovies();
         files = &folder;
         const char* text = "uniform sampler2D texture11; void main() { result = texture2D(texture11, uv); }";
-        ownShader = UsesGpu() ? *MakeShader(ShaderKind::Pixel, text) : 0;
+        customShader = UsesGpu() ? *MakeShader(ShaderKind::Pixel, text) : 0;
         ASSERT_TRUE(WritePNG(folder / "plain.png", Noise(), 1) && WritePNG(folder / "other.png", Noise(1), 1));
         const Image half = MakePicture(Side, Side, [](int x, int) { return x < 7 ? 0xFF00FFFF : 0xFFFFFF00; });
         ASSERT_TRUE(WritePNG(folder / "half.png", ConvertedCopy(half, XRGB32), 1));
@@ -240,50 +245,54 @@ protected:
     void TearDown() override {
         EndMovies(), EndFonts();
         CloseGraphics();
-        platform::gpu::UseFragileDevices(false);
+        platform::gpu::SimulateLossDetection(false);
     }
     const support::TemporaryFolder folder;
 };
-INSTANTIATE_TEST_SUITE_P(, TextureKinds, testing::ValuesIn(AllWays), NameOfWay);
+INSTANTIATE_TEST_SUITE_P(, TextureKinds, testing::ValuesIn(AllRenderers), RendererName);
 
 // Runs `call` and returns the screen with the texture's own pixels below it, or an empty image if the call fails.
-Image Outcome(int texture, const std::function<bool(int)>& call) {
-    const bool done = call(texture);
+Image RunAndCapture(int texture, const std::function<bool(int)>& call) {
+    const bool succeeded = call(texture);
     SetRenderTarget(BackScreen);
     SetSecondTexture();
-    Image seen = ReadScreen({64, 2 * Side});
-    const auto own = ReadTexture(texture);
-    if (!done || !own || !CopyImage(ConvertedCopy(*own, XRGB32), seen, {0, Side})) seen = {};
+    Image actual = ReadScreen({64, 2 * Side});
+    const auto texturePixels = ReadTexture(texture);
+    if (!succeeded || !texturePixels || !CopyImage(ConvertedCopy(*texturePixels, XRGB32), actual, {0, Side}))
+        actual = {};
     ReleaseAllTextures();
     ClearScreen();
-    return seen;
+    return actual;
 }
 
 // Returns the largest difference in any colour channel, or only in red.
 int FindDifference(const ImageView& a, const ImageView& b, bool onlyRed = false) {
-    int most = 0;
+    int largest = 0;
     for (int y = 0; y < a.height; ++y)
         for (int x = 0; x < a.width; ++x)
-            for (int i = onlyRed ? 2 : 0; i < 3; ++i) most = std::max(most, std::abs(a.At(x, y)[i] - b.At(x, y)[i]));
-    return most;
+            for (int i = onlyRed ? 2 : 0; i < 3; ++i)
+                largest = std::max(largest, std::abs(a.At(x, y)[i] - b.At(x, y)[i]));
+    return largest;
 }
 
 TEST_P(TextureKinds, TexturesBehaveLikePlainTextures) {
-    for (const Sort& sort : Sorts) {
-        SCOPED_TRACE(sort.name);
-        const auto read = ReadTexture(sort.make());
+    for (const TextureKind& kind : Kinds) {
+        SCOPED_TRACE(kind.name);
+        const auto read = ReadTexture(kind.make());
         SetRenderTarget(BackScreen);
         ASSERT_TRUE(read);
         EXPECT_NE(GetPixel(*read, {0, 0}), GetPixel(*read, {5, 5})) << "the texture is blank";
-        const bool alpha = read->format.HasAlpha() && !(sort.lacks & Colors);  // OpenGL 2 widens R and RG formats
-        const Image pixels = ConvertedCopy(*read, alpha ? ARGB32 : XRGB32);
+        const bool hasAlpha =
+            read->format.HasAlpha() && !(kind.lacks & Filterable);  // OpenGL 2 widens R and RG formats
+        const Image pixels = ConvertedCopy(*read, hasAlpha ? ARGB32 : XRGB32);
         const auto compare = [&](const char* name, unsigned needs, const std::function<bool(int)>& call) {
-            if (needs & (UsesGpu() ? sort.lacks : sort.lacksInSoftware)) return;
-            const Image wanted = Outcome(*MakeTexture(pixels, {.renderTarget = needs == Target}, nullptr), call);
-            const Image seen = Outcome(sort.make(), call);
-            ASSERT_TRUE(wanted && seen) << name;
-            const int most = read->format.SameLayout(R5G6B5) ? 10 : 2;  // 5 bits have steps of 8
-            EXPECT_LE(FindDifference(seen, wanted, read->format.SameLayout(R8)), most) << name;
+            if (needs & (UsesGpu() ? kind.lacks : kind.lacksInSoftware)) return;
+            const Image expected =
+                RunAndCapture(*MakeTexture(pixels, {.renderTarget = needs == Renderable}, nullptr), call);
+            const Image actual = RunAndCapture(kind.make(), call);
+            ASSERT_TRUE(expected && actual) << name;
+            const int tolerance = read->format.SameLayout(R5G6B5) ? 10 : 2;  // 5 bits have steps of 8
+            EXPECT_LE(FindDifference(actual, expected, read->format.SameLayout(R8)), tolerance) << name;
         };
         for (const auto& [name, needs, draw] : Draws)
             compare(name, needs, [draw = draw](int t) { return SetRenderTarget(BackScreen), draw(t), true; });
@@ -299,10 +308,10 @@ TEST_P(TextureKinds, SoftwareRendererDoesNotDrawOnOneOrTwoChannelTargets) {
         SetRenderTarget(screen);
         DrawBox(All, {255, 255, 255});
         DrawText("WM", {});
-        DrawTexture(Plain(), {});
-        DrawStretched(Plain(), {0, 0, 9, 9});
-        DrawRotated(Plain(), {.at = {8, 8}, .angle = 1});
-        DrawUnder({.texture = Plain(), .kind = SecondTexture::CrossFade, .onScreen = true});
+        DrawTexture(MakePlain(), {});
+        DrawStretched(MakePlain(), {0, 0, 9, 9});
+        DrawRotated(MakePlain(), {.at = {8, 8}, .angle = 1});
+        DrawWithSecondTexture({.texture = MakePlain(), .kind = SecondTexture::CrossFade, .onScreen = true});
         SetSecondTexture();
         EXPECT_EQ(FindDifference(ConvertedCopy(*ReadTexture(screen), XRGB32), before), 0);
     }
@@ -310,15 +319,15 @@ TEST_P(TextureKinds, SoftwareRendererDoesNotDrawOnOneOrTwoChannelTargets) {
 
 TEST_P(TextureKinds, TexturesAreRestoredAfterContextLoss) {
     if (!UsesGpu()) return;
-    std::vector<std::tuple<const char*, int, Image>> all;
-    for (const Sort& sort : Sorts)
-        if (!(sort.lacks & Source)) {
-            const int texture = sort.make();
-            all.emplace_back(sort.name, texture, ConvertedCopy(*ReadTexture(texture), XRGB32));
+    std::vector<std::tuple<const char*, int, Image>> textures;
+    for (const TextureKind& kind : Kinds)
+        if (!(kind.lacks & Restorable)) {
+            const int texture = kind.make();
+            textures.emplace_back(kind.name, texture, ConvertedCopy(*ReadTexture(texture), XRGB32));
         }
     platform::gpu::LoseDevice();
     PresentFrame();
-    for (const auto& [name, texture, before] : all)
+    for (const auto& [name, texture, before] : textures)
         EXPECT_EQ(FindDifference(ConvertedCopy(*ReadTexture(texture), XRGB32), before), 0) << name;
 }
 
@@ -326,23 +335,23 @@ TEST_P(TextureKinds, TexturesAreRestoredAfterContextLoss) {
 TEST_P(TextureKinds, FontsAndTexturesSurviveFallbackToSoftware) {
     if (!UsesGpu()) return;
     const int font = *MakeFont({.size = 30}), layer = *MakeTexture({Side, Side}, {.renderTarget = true});
-    const auto isSeen = [](int font) {
+    const auto isTextVisible = [](int font) {
         ClearScreen();
         const Image empty = ReadScreen();
         DrawText("WM", {}, {.font = font});
         return FindDifference(ReadScreen(), empty) > 200;
     };
-    EXPECT_TRUE(isSeen(font) && isSeen(DefaultFont));
+    EXPECT_TRUE(isTextVisible(font) && isTextVisible(DefaultFont));
     DrawnText icon;  // its texture survives the loss
-    ASSERT_TRUE(AddFontImage(font, "#", Plain(), {}, Side));
+    ASSERT_TRUE(AddFontImage(font, "#", MakePlain(), {}, Side));
     DrawText("#", {}, {.font = font}, {}, &icon);
     EXPECT_TRUE(icon.Draw({}));
     SelectRenderer(Renderer::Software);
     platform::gpu::LoseDevice();
     PresentFrame();
     ASSERT_FALSE(UsesGpu());
-    EXPECT_TRUE(isSeen(font));
-    EXPECT_TRUE(isSeen(DefaultFont));
+    EXPECT_TRUE(isTextVisible(font));
+    EXPECT_TRUE(isTextVisible(DefaultFont));
     EXPECT_FALSE(icon.Draw({})) << "the caller must draw the text again";
     FillTexture(layer, {1, 2, 3, 4});
     EXPECT_EQ(GetPixel(layer, {}), (Color{1, 2, 3, 4}));

@@ -32,31 +32,32 @@ TEST(AudioOutput, PullsSoundAtItsRate) {
     for (const char* driver : {"dummy", "no such driver"}) {
         SCOPED_TRACE(driver);
         setenv("SDL_AUDIODRIVER", driver, 1);
-        std::atomic<int64_t> first = 0, second = 0;
+        std::atomic<int64_t> firstFrames = 0, secondFrames = 0;
         std::atomic<bool> wasOnTime = false;
         Clock::time_point previous;
         {
-            const AudioOutput one([&](std::span<float> stereo) {
+            const AudioOutput firstOutput([&](std::span<float> stereo) {
                 const auto frames = int64_t(stereo.size() / 2);
                 const auto now = Clock::now();
                 if (std::abs(RelativeRate(frames, now - std::exchange(previous, now)) - 1) < 0.15) wasOnTime = true;
-                first += frames;
+                firstFrames += frames;
             });
-            ASSERT_TRUE(Eventually([&] { return first > 0; }));
-            const AudioOutput two([&](std::span<float> stereo) { second += int64_t(stereo.size() / 2); });
+            ASSERT_TRUE(Eventually([&] { return firstFrames > 0; }));
+            const AudioOutput secondOutput(
+                [&](std::span<float> stereo) { secondFrames += int64_t(stereo.size() / 2); });
             // A busy machine can delay blocks, but not hasten them: the average rate must not be too high, and at
             // least one block must arrive on time.
             const auto begin = Clock::now();
-            const int64_t before = first;
-            ASSERT_TRUE(Eventually([&] { return first - before >= AudioOutput::Rate / 2; }));
-            const int64_t pulled = first - before;
+            const int64_t framesBefore = firstFrames;
+            ASSERT_TRUE(Eventually([&] { return firstFrames - framesBefore >= AudioOutput::Rate / 2; }));
+            const int64_t pulled = firstFrames - framesBefore;
             EXPECT_LT(RelativeRate(pulled, Clock::now() - begin), 1.15);
             EXPECT_TRUE(Eventually([&] { return wasOnTime.load(); }));
-            EXPECT_GT(second, 0);
+            EXPECT_GT(secondFrames, 0);
         }
-        const int64_t end = first;
+        const int64_t framesAtEnd = firstFrames;
         std::this_thread::sleep_for(std::chrono::milliseconds(50));
-        EXPECT_EQ(first, end);
+        EXPECT_EQ(firstFrames, framesAtEnd);
     }
     unsetenv("SDL_AUDIODRIVER");
 }

@@ -67,10 +67,10 @@ protected:
         ASSERT_TRUE(program) << device->messages;
         device->SetProgram(program.get());
         constants = device->CreateBuffer(32);
-        SetAdded({});
+        SetAddedColor({});
         device->SetConstants(3, constants.get());
         white = device->CreateTexture({.width = 1, .height = 1});
-        device->Update({white.get()}, {0, 0, 1, 1}, &White, 4);
+        device->Upload({white.get()}, {0, 0, 1, 1}, &White, 4);
         device->SetTexture(0, white.get());
     }
     void TearDown() override {
@@ -79,11 +79,11 @@ protected:
         UseHiddenDisplay(false);
     }
 
-    void SetAdded(const std::array<float, 4>& color) {
+    void SetAddedColor(const std::array<float, 4>& color) {
         device->UpdateBuffer(*constants, 16, std::as_bytes(std::span(color)));
     }
-    void SetVertices(std::span<const Vertex> corners) {
-        vertices = device->CreateBuffer(corners.size_bytes(), std::as_bytes(corners));
+    void SetVertices(std::span<const Vertex> vertexData) {
+        vertices = device->CreateBuffer(vertexData.size_bytes(), std::as_bytes(vertexData));
         device->SetVertexBuffer(vertices.get(), Layout);
     }
     std::vector<uint32_t> ReadPixels(Texture& texture) {
@@ -108,7 +108,7 @@ INSTANTIATE_TEST_SUITE_P(, GlDevice, testing::Bool(),
 TEST_P(GlDevice, KeepsTheTopRowFirst) {
     const uint32_t image[4] = {Red, Green, Blue, White};
     auto texture = device->CreateTexture({.width = 2, .height = 2});
-    device->Update({texture.get()}, {0, 0, 2, 2}, image, 8);
+    device->Upload({texture.get()}, {0, 0, 2, 2}, image, 8);
     EXPECT_EQ(ReadPixels(*texture), std::vector<uint32_t>(image, image + 4));
 
     device->SetTexture(0, texture.get());
@@ -133,11 +133,11 @@ TEST_P(GlDevice, DepthTestHidesFartherSurfaces) {
     const Surface surface{target.get()};
     device->SetTargets({&surface, 1}, depth.get());
     device->SetDepth({.test = true, .write = true});
-    std::vector<Vertex> corners = Quad(-1, 1, 1, 0, 0.2f, Red);
-    const auto behind = Quad(-1, 1, 1, -1, 0.9f, Blue), before = Quad(-1, 1, 0, -1, 0.1f, Green);
-    corners.insert(corners.end(), behind.begin(), behind.end());
-    corners.insert(corners.end(), before.begin(), before.end());
-    SetVertices(corners);
+    std::vector<Vertex> vertexData = Quad(-1, 1, 1, 0, 0.2f, Red);
+    const auto farQuad = Quad(-1, 1, 1, -1, 0.9f, Blue), nearQuad = Quad(-1, 1, 0, -1, 0.1f, Green);
+    vertexData.insert(vertexData.end(), farQuad.begin(), farQuad.end());
+    vertexData.insert(vertexData.end(), nearQuad.begin(), nearQuad.end());
+    SetVertices(vertexData);
     for (const int first : {0, 4, 8}) device->Draw(Primitive::TriangleStrip, 4, first);
 
     const auto pixels = ReadPixels(*target);
@@ -150,11 +150,11 @@ TEST_P(GlDevice, DepthTestHidesFartherSurfaces) {
 
 TEST_P(GlDevice, DrawsIndexedInstances) {
     SetVertices(Quad(-1, 1, -0.75f, 0.75f, 0.5f, Red));
-    const uint32_t order[] = {3, 3, 0, 1, 2, 2, 1, 3};
-    const auto indices = device->CreateBuffer(sizeof order, std::as_bytes(std::span(order)));
+    const uint32_t indexValues[] = {3, 3, 0, 1, 2, 2, 1, 3};
+    const auto indices = device->CreateBuffer(sizeof indexValues, std::as_bytes(std::span(indexValues)));
     device->SetIndexBuffer(indices.get());
     device->DrawIndexed(Primitive::Triangles, 6, 2, 3);
-    SetAdded({0, 0, 1, 0});
+    SetAddedColor({0, 0, 1, 0});
     device->Draw(Primitive::TriangleStrip, 4);  // only the first instance
 
     const auto pixels = ReadPixels(*target);
@@ -166,21 +166,21 @@ TEST_P(GlDevice, DrawsIndexedInstances) {
 // Old GPUs store these formats as luminance textures.
 TEST_P(GlDevice, ReadsOneAndTwoChannelTextures) {
     const uint8_t values[4] = {10, 200, 30, 255};
-    uint8_t read[4] = {};
-    const auto one = device->CreateTexture({.width = 4, .height = 1, .format = Format::R8});
-    const auto two = device->CreateTexture({.width = 2, .height = 1, .format = Format::RG8});
-    for (const auto& texture : {one, two}) {
+    uint8_t actual[4] = {};
+    const auto oneChannel = device->CreateTexture({.width = 4, .height = 1, .format = Format::R8});
+    const auto twoChannels = device->CreateTexture({.width = 2, .height = 1, .format = Format::RG8});
+    for (const auto& texture : {oneChannel, twoChannels}) {
         ASSERT_TRUE(texture);
-        device->Update({texture.get()}, {0, 0, texture->desc.width, 1}, values, 4);
-        EXPECT_TRUE(device->Read({texture.get()}, {0, 0, texture->desc.width, 1}, read, 4));
-        EXPECT_TRUE(std::ranges::equal(read, values));
+        device->Upload({texture.get()}, {0, 0, texture->desc.width, 1}, values, 4);
+        EXPECT_TRUE(device->Read({texture.get()}, {0, 0, texture->desc.width, 1}, actual, 4));
+        EXPECT_TRUE(std::ranges::equal(actual, values));
     }
     // When drawn, the first channel is used as grey and the second as alpha.
     SetVertices(Quad(-1, 1, 1, -1, 0.5f, White));
-    device->SetTexture(0, one.get());
+    device->SetTexture(0, oneChannel.get());
     device->Draw(Primitive::TriangleStrip, 4);
     EXPECT_EQ(ReadPixels(*target)[0], 0xFF0A0A0A);
-    device->SetTexture(0, two.get());
+    device->SetTexture(0, twoChannels.get());
     device->Draw(Primitive::TriangleStrip, 4);
     EXPECT_EQ(ReadPixels(*target)[0], 0xC80A0A0A);
     EXPECT_EQ(ReadPixels(*target)[7], 0xFF1E1E1E);
@@ -199,7 +199,7 @@ TEST_P(GlDevice, ReleasesTheFramebuffersOfADeletedDepthTexture) {
 }
 
 TEST_P(GlDevice, NeedsNoMoreThanEightTextureUnits) {
-    device->Update({white.get()}, {0, 0, 1, 1}, &White, 4);
+    device->Upload({white.get()}, {0, 0, 1, 1}, &White, 4);
     GLint unit = 0;
     glGetIntegerv(GL_ACTIVE_TEXTURE, &unit);
     EXPECT_LT(unit, GL_TEXTURE8);
@@ -208,17 +208,17 @@ TEST_P(GlDevice, NeedsNoMoreThanEightTextureUnits) {
 TEST_P(GlDevice, CreatesObjectsWhileItsContextIsLost) {
     static int queries;
     queries = 0;
-    const auto real =
+    const auto originalGetError =
         std::exchange(epoxy_glGetError, []() -> GLenum { return ++queries < 1000 ? GL_CONTEXT_LOST : 0; });
     EXPECT_TRUE(device->CreateTexture({.width = 8, .height = 8}));
     EXPECT_TRUE(device->CreateBuffer(64));
-    epoxy_glGetError = real;
+    epoxy_glGetError = originalGetError;
     EXPECT_LT(queries, 1000) << "some drivers report the loss endlessly";
 
     LoseDevice();
-    const auto check = std::exchange(epoxy_glCheckFramebufferStatus, [](GLenum) -> GLenum { return 0; });
+    const auto originalCheckStatus = std::exchange(epoxy_glCheckFramebufferStatus, [](GLenum) -> GLenum { return 0; });
     EXPECT_TRUE(device->CreateTexture({.width = 8, .height = 8, .format = Format::RGBA16, .usage = Target}));
-    epoxy_glCheckFramebufferStatus = check;
+    epoxy_glCheckFramebufferStatus = originalCheckStatus;
 }
 
 TEST_P(GlDevice, ReportsTheLineOfAShaderError) {

@@ -20,7 +20,7 @@ using support::TemporaryFolder;
 TEST(Files, OpenDespiteDifferencesInSpelling) {
     TemporaryFolder folder;
     const struct {
-        const char *stored, *asked;
+        const char *stored, *requested;
     } cases[] = {
         {"Map/Town.mps", "map\\TOWN.MPS"},
         {"Ünder/Straße.txt", "üNDER/straße.TXT"},
@@ -34,7 +34,7 @@ TEST(Files, OpenDespiteDifferencesInSpelling) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.stored);
         support::WriteText(folder / c.stored, c.stored);
-        const auto file = File::Open(folder / c.asked);
+        const auto file = File::Open(folder / c.requested);
         ASSERT_TRUE(file);
         EXPECT_EQ(file->Size(), int64_t(std::string_view(c.stored).size()));
     }
@@ -54,20 +54,20 @@ TEST(Files, AnExactMatchTakesPrecedenceAndNewFilesAreFound) {
 
 TEST(Files, NewFilesAreFoundOnFileSystemsThatStoreWholeSeconds) {
     using namespace std::chrono;
-    file_clock::time_point second;
+    file_clock::time_point wholeSecond;
     bool found = false;
     do {
         TemporaryFolder folder;
-        second = floor<seconds>(file_clock::now()) - 1s;
+        wholeSecond = floor<seconds>(file_clock::now()) - 1s;
         const auto add = [&](const char* name) {
             support::WriteText(folder / name, "");
-            std::filesystem::last_write_time(folder.path, second);
+            std::filesystem::last_write_time(folder.path, wholeSecond);
         };
         add("a.txt");
         EXPECT_TRUE(FileExists(folder / "A.txt"));
         add("b.txt");
         found = FileExists(folder / "B.txt");
-    } while (!found && file_clock::now() - second > 2s);  // too slow for a conclusion
+    } while (!found && file_clock::now() - wholeSecond > 2s);  // too slow for a conclusion
     EXPECT_TRUE(found);
 }
 
@@ -187,13 +187,13 @@ TEST(Folders, KeepTheOldFileWhenTheDiskIsFull) {
     } cases[] = {{&Folder::Write, "a.sav"}, {&Folder::Append, "a.sav"}, {&Folder::Append, "new.txt"}};
     ASSERT_TRUE(game.Write("a.sav", support::Bytes("old")));
     for (const auto& c : cases) {
-        rlimit before;
-        getrlimit(RLIMIT_FSIZE, &before);
-        const rlimit small{5, before.rlim_max};
+        rlimit originalLimit;
+        getrlimit(RLIMIT_FSIZE, &originalLimit);
+        const rlimit smallLimit{5, originalLimit.rlim_max};
         signal(SIGXFSZ, SIG_IGN);
-        setrlimit(RLIMIT_FSIZE, &small);
+        setrlimit(RLIMIT_FSIZE, &smallLimit);
         const auto written = (game.*c.write)(c.name, support::Bytes("a longer one"));
-        setrlimit(RLIMIT_FSIZE, &before);
+        setrlimit(RLIMIT_FSIZE, &originalLimit);
         signal(SIGXFSZ, SIG_DFL);
         ASSERT_FALSE(written);
         EXPECT_EQ(written.GetError().text, std::string(c.name) + ": File too large");
@@ -214,8 +214,8 @@ TEST(Folders, KeepTheOldFileUntilTheNewOneIsFinished) {
     {
         auto first = game.BeginWrite("a.sav", support::Bytes("first")),
              second = game.BeginWrite("A.SAV", support::Bytes("second"));
-        const auto never = game.BeginWrite("a.sav", support::Bytes("never"));
-        ASSERT_TRUE(first && second && never);
+        const auto abandoned = game.BeginWrite("a.sav", support::Bytes("never"));
+        ASSERT_TRUE(first && second && abandoned);
         EXPECT_TRUE(game.List().empty());
         EXPECT_TRUE(first->Finish());
         EXPECT_EQ(support::ReadText(folder / "a.sav"), "first");
@@ -253,17 +253,16 @@ TEST(Folders, WritesAreAtomicEvenIfTheWriterIsKilled) {
     const auto startWriter = [&](char letter) {
         const pid_t writer = fork();
         if (writer != 0) return writer;
-        for (size_t turn = 0;; ++turn)  // until it is killed
-            if (!game.Write(names[turn % 2], support::Bytes(std::string(1000 * (1 + turn * 7 % 300), letter))))
-                _exit(1);
+        for (size_t i = 0;; ++i)  // until it is killed
+            if (!game.Write(names[i % 2], support::Bytes(std::string(1000 * (1 + i * 7 % 300), letter)))) _exit(1);
     };
     std::mt19937 random(1);
-    const char* asked = std::getenv("VARN_KILLS");
-    const int kills = asked ? std::atoi(asked) : 60;
+    const char* requested = std::getenv("VARN_KILLS");
+    const int kills = requested ? std::atoi(requested) : 60;
     pid_t writers[] = {startWriter('a'), startWriter('b')};
     EXPECT_TRUE(support::Eventually([&] { return bool(game.OpenFile(names[1])); }));  // the writers have started
-    int seen = 0;
-    for (int kill = 0; kill < kills; ++kill) {
+    int filesRead = 0;
+    for (int killed = 0; killed < kills; ++killed) {
         std::this_thread::sleep_for(std::chrono::microseconds(random() % 30'000));
         pid_t& writer = writers[random() % 2];
         int status = 0;
@@ -277,7 +276,7 @@ TEST(Folders, WritesAreAtomicEvenIfTheWriterIsKilled) {
                 ASSERT_FALSE(text.empty());
                 EXPECT_EQ(text.find_first_not_of(text[0]), text.npos);
                 EXPECT_EQ(text.size() % 1000, 0U);
-                ++seen;
+                ++filesRead;
             }
         writer = startWriter(char('a' + random() % 26));
     }
@@ -285,7 +284,7 @@ TEST(Folders, WritesAreAtomicEvenIfTheWriterIsKilled) {
         kill(writer, SIGKILL);
         waitpid(writer, nullptr, 0);
     }
-    EXPECT_GT(seen, kills / 2);
+    EXPECT_GT(filesRead, kills / 2);
     game.DeleteTemporaryFiles();
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder / "Save"), {}), 2);
 }

@@ -9,8 +9,8 @@
 namespace platform {
 namespace {
 
-constexpr GlyphSize Smooth{.stepsPerPixel = 8, .em = 24 * 8, .baseLine = 21 * 8};
-constexpr GlyphSize Hard{.em = 24, .baseLine = 21, .smooth = false};
+constexpr GlyphSize Smooth{.stepsPerPixel = 8, .em = 24 * 8, .baseline = 21 * 8};
+constexpr GlyphSize Aliased{.em = 24, .baseline = 21, .smooth = false};
 
 GlyphBitmap Render(FontFace& face, char32_t code, char32_t selector = 0, const GlyphSize& size = Smooth) {
     GlyphBitmap bitmap;
@@ -21,21 +21,21 @@ GlyphBitmap Render(FontFace& face, char32_t code, char32_t selector = 0, const G
 TEST(FontFaces, DrawJapaneseGlyphs) {
     auto face = OpenFontFace("ＭＳ ゴシック");
     ASSERT_TRUE(face);
-    for (const GlyphSize& size : {Smooth, Hard}) {
+    for (const GlyphSize& size : {Smooth, Aliased}) {
         SCOPED_TRACE(size.smooth);
-        const GlyphBitmap one = Render(*face, U'一', 0, size);  // a single bar across the middle
-        EXPECT_EQ(one.advance, size.em);
-        EXPECT_GE(one.width, 20);
-        EXPECT_LE(one.height, 4);
-        EXPECT_NEAR(one.top + one.height / 2, 12, 2);
-        EXPECT_EQ(*std::ranges::max_element(one.coverage), 255);
+        const GlyphBitmap bar = Render(*face, U'一', 0, size);  // a single bar across the middle
+        EXPECT_EQ(bar.advance, size.em);
+        EXPECT_GE(bar.width, 20);
+        EXPECT_LE(bar.height, 4);
+        EXPECT_NEAR(bar.top + bar.height / 2, 12, 2);
+        EXPECT_EQ(*std::ranges::max_element(bar.coverage), 255);
 
         const GlyphBitmap forest = Render(*face, U'森', 0, size);
         EXPECT_GE(forest.top, 0);
         EXPECT_LE(forest.top + forest.height, 25);
-        const int ink = std::accumulate(forest.coverage.begin(), forest.coverage.end(), 0) / 255;
-        EXPECT_GT(ink, 100);
-        EXPECT_LT(ink, 350);
+        const int coveredPixels = std::accumulate(forest.coverage.begin(), forest.coverage.end(), 0) / 255;
+        EXPECT_GT(coveredPixels, 100);
+        EXPECT_LT(coveredPixels, 350);
     }
     EXPECT_TRUE(std::ranges::any_of(Render(*face, U'森').coverage, [](int v) { return v > 0 && v < 255; }));
     EXPECT_TRUE(Render(*face, U'　').coverage.empty());
@@ -43,7 +43,7 @@ TEST(FontFaces, DrawJapaneseGlyphs) {
 
 TEST(FontFaces, AreFoundByAnyOfTheirNames) {
     const struct {
-        const char* asked;
+        const char* requested;
         const char* found;
         bool isSubstitute;
     } cases[] = {
@@ -59,17 +59,17 @@ TEST(FontFaces, AreFoundByAnyOfTheirNames) {
         {"", "IPAGothic", false},
     };
     for (const auto& c : cases) {
-        SCOPED_TRACE(c.asked);
-        auto face = OpenFontFace(c.asked);
+        SCOPED_TRACE(c.requested);
+        auto face = OpenFontFace(c.requested);
         ASSERT_TRUE(face);
         EXPECT_EQ(face->name, c.found);
         EXPECT_EQ(face->isSubstitute, c.isSubstitute);
-        EXPECT_TRUE(!*c.asked || IsFaceInstalled(c.asked));
+        EXPECT_TRUE(!*c.requested || IsFaceInstalled(c.requested));
     }
     EXPECT_FALSE(IsFaceInstalled("No Such Face"));
-    auto other = OpenFontFace("No Such Face");
-    ASSERT_TRUE(other);
-    EXPECT_TRUE(other->isSubstitute);
+    auto substitute = OpenFontFace("No Such Face");
+    ASSERT_TRUE(substitute);
+    EXPECT_TRUE(substitute->isSubstitute);
 }
 
 TEST(FontFaces, UseFallbackFontsForMissingCharacters) {
@@ -95,14 +95,14 @@ TEST(FontFaces, SupportVariationSelectorsAndKerning) {
 }
 
 TEST(FontFaces, FallbackGlyphsMatchTheLanguage) {
-    const auto form = [](const char* language) {  // this character's shape varies by region
+    const auto fallbackGlyph = [](const char* language) {  // this character's shape varies by region
         return Render(*OpenFontFace("No Such Face", 400, false, language), U'骨').coverage;
     };
-    const auto own = [](const char* name) { return Render(*OpenFontFace(name), U'骨').coverage; };
-    EXPECT_EQ(form("zh-cn"), own("Noto Sans CJK SC"));
-    EXPECT_EQ(form("zh-tw"), own("Noto Sans CJK TC"));
-    EXPECT_NE(form("zh-cn"), form("zh-tw"));
-    EXPECT_EQ(form(""), form("ja"));
+    const auto glyphIn = [](const char* name) { return Render(*OpenFontFace(name), U'骨').coverage; };
+    EXPECT_EQ(fallbackGlyph("zh-cn"), glyphIn("Noto Sans CJK SC"));
+    EXPECT_EQ(fallbackGlyph("zh-tw"), glyphIn("Noto Sans CJK TC"));
+    EXPECT_NE(fallbackGlyph("zh-cn"), fallbackGlyph("zh-tw"));
+    EXPECT_EQ(fallbackGlyph(""), fallbackGlyph("ja"));
 }
 
 TEST(FontFaces, AreListedByNameAndLanguage) {
@@ -126,56 +126,56 @@ TEST(FontFaces, AreListedByNameAndLanguage) {
 }
 
 TEST(FontFaces, AreBoldAtWeight700AndAbove) {
-    const auto ink = [](const char* name, int weight) {
+    const auto sumCoverage = [](const char* name, int weight) {
         auto coverage = Render(*OpenFontFace(name, weight), U'田').coverage;
         return std::accumulate(coverage.begin(), coverage.end(), 0);
     };
     for (const char* name : {"Noto Sans CJK JP", "IPAGothic"}) {  // only the first has a bold style
         SCOPED_TRACE(name);
-        EXPECT_EQ(ink(name, 600), ink(name, 400));
-        EXPECT_GT(ink(name, 700), ink(name, 400) * 11 / 10);
+        EXPECT_EQ(sumCoverage(name, 600), sumCoverage(name, 400));
+        EXPECT_GT(sumCoverage(name, 700), sumCoverage(name, 400) * 11 / 10);
     }
 }
 
 // Returns the IPAGothic font file with the font renamed. `name` must be as long as the original name.
-std::string GothicNamed(const std::string& name) {
-    const auto wide = [](std::string_view text) {
+std::string RenamedGothic(const std::string& name) {
+    const auto toUtf16 = [](std::string_view text) {
         std::string units;
         for (const char letter : text) units += {'\0', letter};
         return units;
     };
     std::string font = support::ReadText("/usr/share/fonts/opentype/ipafont-gothic/ipag.ttf");
-    for (const auto& [from, to] : {std::pair{std::string("IPAGothic"), name}, {wide("IPAGothic"), wide(name)}})
+    for (const auto& [from, to] : {std::pair{std::string("IPAGothic"), name}, {toUtf16("IPAGothic"), toUtf16(name)}})
         for (size_t at = 0; (at = font.find(from, at)) != std::string::npos;) font.replace(at, from.size(), to);
     return font;
 }
 
 TEST(FontFaces, RejectOversizedGlyphs) {
-    std::string font = GothicNamed("OddGothic");
-    const size_t mark = font.find("\x5F\x0F\x3C\xF5");  // magic number of the "head" table, 6 bytes before unitsPerEm
-    ASSERT_NE(mark, font.npos);
-    font.replace(mark + 6, 2, {'\0', 16});
+    std::string font = RenamedGothic("OddGothic");
+    const size_t magicOffset = font.find("\x5F\x0F\x3C\xF5");  // in the "head" table, 6 bytes before unitsPerEm
+    ASSERT_NE(magicOffset, font.npos);
+    font.replace(magicOffset + 6, 2, {'\0', 16});
     AddFont(support::Bytes(font), "odd.ttf");
     const auto face = OpenFontFace("OddGothic");
     ASSERT_EQ(face->metrics.unitsPerEm, 16);
     GlyphBitmap bitmap;
-    for (const GlyphSize& size : {Smooth, Hard}) EXPECT_FALSE(face->Render(U'漢', 0, size, bitmap));
+    for (const GlyphSize& size : {Smooth, Aliased}) EXPECT_FALSE(face->Render(U'漢', 0, size, bitmap));
 }
 
 TEST(FontFaces, LineGapIsLimitedByHorizontalHeader) {
-    std::string font = GothicNamed("BigGothic");
-    const size_t entry = font.find("OS/2");  // in the table directory: name, checksum and offset
-    ASSERT_NE(entry, font.npos);
-    size_t table = 0;
-    for (size_t i = 8; i < 12; ++i) table = table << 8 | uint8_t(font[entry + i]);
-    font.at(table + 63) |= '\x80';                // USE_TYPO_METRICS
-    font.replace(table + 68, 2, {'\x10', '\0'});  // sTypoAscender
+    std::string font = RenamedGothic("BigGothic");
+    const size_t directoryEntry = font.find("OS/2");  // in the table directory: name, checksum and offset
+    ASSERT_NE(directoryEntry, font.npos);
+    size_t tableOffset = 0;
+    for (size_t i = 8; i < 12; ++i) tableOffset = tableOffset << 8 | uint8_t(font[directoryEntry + i]);
+    font.at(tableOffset + 63) |= '\x80';                // USE_TYPO_METRICS
+    font.replace(tableOffset + 68, 2, {'\x10', '\0'});  // sTypoAscender
     AddFont(support::Bytes(font), "big.ttf");
     EXPECT_EQ(OpenFontFace("BigGothic")->metrics.lineGap, OpenFontFace("IPAGothic")->metrics.lineGap);
 }
 
 TEST(FontFaces, CanBeAddedFromFontFiles) {
-    const std::string font = GothicNamed("OwnGothic");
+    const std::string font = RenamedGothic("OwnGothic");
     ASSERT_FALSE(font.empty());
     EXPECT_FALSE(IsFaceInstalled("OwnGothic"));
     AddFont(support::Bytes(font), "own.ttf");

@@ -18,9 +18,9 @@ std::string Text(const HttpResponse& response) {
 }
 
 TEST(Http, SendsGetAndPostRequests) {
-    std::string seen;
+    std::string lastRequest;
     const support::Server server([&](const std::string& request) -> std::string {
-        seen = request;
+        lastRequest = request;
         if (request.find(" /moved ") != request.npos) return "HTTP/1.0 302 Found\r\nLocation: /file\r\n\r\n";
         if (request.find(" /old ") != request.npos)
             return "HTTP/1.1 301 Moved\r\nLocation: /open\r\nContent-Length: 4\r\n\r\ngone";
@@ -30,29 +30,29 @@ TEST(Http, SendsGetAndPostRequests) {
     });
     const std::string address = "http://" + server.Address();
     HttpProgress progress;
-    auto response = FetchHttp({.url = address + "/moved", .agent = "A PROGRAM"}, progress);
+    auto response = FetchHttp({.url = address + "/moved", .userAgent = "A PROGRAM"}, progress);
     EXPECT_TRUE(response.complete);
     EXPECT_EQ(response.status, 200);
     EXPECT_EQ(Text(response), "content");
     EXPECT_EQ(progress.received, 7);
     EXPECT_EQ(progress.total, 7);
-    EXPECT_NE(seen.find("GET /file HTTP"), seen.npos);
-    EXPECT_NE(seen.find("User-Agent: A PROGRAM\r\n"), seen.npos);
+    EXPECT_NE(lastRequest.find("GET /file HTTP"), lastRequest.npos);
+    EXPECT_NE(lastRequest.find("User-Agent: A PROGRAM\r\n"), lastRequest.npos);
 
     response = FetchHttp({.url = address + "/form", .form = "a=1&b=%20"}, progress);
     EXPECT_EQ(response.status, 200);
-    EXPECT_TRUE(seen.starts_with("POST /form HTTP"));
-    EXPECT_TRUE(seen.ends_with("\r\n\r\na=1&b=%20"));
-    EXPECT_NE(seen.find("application/x-www-form-urlencoded"), seen.npos);
+    EXPECT_TRUE(lastRequest.starts_with("POST /form HTTP"));
+    EXPECT_TRUE(lastRequest.ends_with("\r\n\r\na=1&b=%20"));
+    EXPECT_NE(lastRequest.find("application/x-www-form-urlencoded"), lastRequest.npos);
 
     EXPECT_EQ(FetchHttp({.url = address + "/none"}, progress).status, 404);
-    HttpProgress unknown;
-    EXPECT_EQ(Text(FetchHttp({.url = address + "/old"}, unknown)), "of no known length");
-    EXPECT_EQ(unknown.total, -1);
+    HttpProgress unknownLength;
+    EXPECT_EQ(Text(FetchHttp({.url = address + "/old"}, unknownLength)), "of no known length");
+    EXPECT_EQ(unknownLength.total, -1);
 
     response = FetchHttp({.url = "http://far.invalid/x", .proxy = server.Address()}, progress);
     EXPECT_EQ(response.status, 200);
-    EXPECT_NE(seen.find("GET http://far.invalid/x HTTP"), seen.npos);
+    EXPECT_NE(lastRequest.find("GET http://far.invalid/x HTTP"), lastRequest.npos);
     setenv("http_proxy", server.Address().c_str(), 1);
     EXPECT_EQ(FetchHttp({.url = "http://far.invalid/x"}, progress).status, 200);
     EXPECT_EQ(FetchHttp({.url = "http://far.invalid/x", .proxy = "NO"}, progress).status, -1);
@@ -85,7 +85,7 @@ TEST(Http, CancelsPromptly) {
     // A transfer that is not woken notices the stop up to a second late. The total for many transfers shows that,
     // whereas a single one could be delayed as long by a busy machine.
     constexpr int Transfers = 12;
-    std::chrono::duration<double> stopping = {};
+    std::chrono::duration<double> totalStopTime = {};
     for (int i = 0; i < Transfers; ++i) {
         HttpProgress progress;
         HttpResponse response;
@@ -96,10 +96,10 @@ TEST(Http, CancelsPromptly) {
         const auto begin = std::chrono::steady_clock::now();
         thread.request_stop();
         thread.join();
-        stopping += std::chrono::steady_clock::now() - begin;
+        totalStopTime += std::chrono::steady_clock::now() - begin;
         EXPECT_FALSE(response.complete);
     }
-    EXPECT_LT(stopping.count(), Transfers * 0.5);
+    EXPECT_LT(totalStopTime.count(), Transfers * 0.5);
 }
 
 TEST(Http, RejectsUntrustedCertificates) {

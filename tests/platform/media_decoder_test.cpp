@@ -10,8 +10,8 @@
 namespace platform {
 namespace {
 
-std::vector<int16_t> ReadAll(SoundDecoder& decoder, size_t atOnce = 1000) {
-    std::vector<int16_t> all, part(atOnce * size_t(decoder.channels));
+std::vector<int16_t> ReadAll(SoundDecoder& decoder, size_t framesPerRead = 1000) {
+    std::vector<int16_t> all, part(framesPerRead * size_t(decoder.channels));
     while (const size_t frames = decoder.Read(part))
         all.insert(all.end(), part.begin(), part.begin() + ptrdiff_t(frames * size_t(decoder.channels)));
     return all;
@@ -19,7 +19,7 @@ std::vector<int16_t> ReadAll(SoundDecoder& decoder, size_t atOnce = 1000) {
 
 TEST(SoundDecoder, ReadsAndSeeksInEveryFormat) {
     const struct {
-        const char *ending, *options;
+        const char *extension, *options;
         int rate, channels;
     } cases[] = {
         {".mp3", "-b:a 128k", 44100, 2},
@@ -31,9 +31,9 @@ TEST(SoundDecoder, ReadsAndSeeksInEveryFormat) {
         {".wav", "-c:a adpcm_ms", 22050, 2},
     };
     for (const auto& c : cases) {
-        SCOPED_TRACE(std::string(c.ending) + " " + c.options);
+        SCOPED_TRACE(std::string(c.extension) + " " + c.options);
         const auto music = support::MakeMusic(c.rate, c.channels, 5);
-        support::MemoryBytes file(support::EncodeSound(c.rate, c.channels, music, c.ending, c.options));
+        support::MemoryBytes file(support::EncodeSound(c.rate, c.channels, music, c.extension, c.options));
         const auto decoder = SoundDecoder::Open(file);
         ASSERT_TRUE(decoder);
         EXPECT_EQ(decoder->rate, c.rate);
@@ -68,13 +68,13 @@ TEST(SoundDecoder, CountsTheMp3HeaderFrame) {
         SCOPED_TRACE(testing::Message() << c.options << " " << c.rate << " " << c.channels);
         const auto music = support::MakeMusic(c.rate, c.channels, 2);
         std::vector<int16_t> all[2];
-        for (const bool described : {false, true}) {
+        for (const bool hasXingHeader : {false, true}) {
             support::MemoryBytes file(support::EncodeSound(
-                c.rate, c.channels, music, ".mp3", std::string(c.options) + (described ? "" : " -write_xing 0")));
+                c.rate, c.channels, music, ".mp3", std::string(c.options) + (hasXingHeader ? "" : " -write_xing 0")));
             const auto decoder = SoundDecoder::Open(file);
             ASSERT_TRUE(decoder);
-            all[described] = ReadAll(*decoder);
-            EXPECT_EQ(int64_t(all[described].size()), decoder->frames * c.channels);
+            all[hasXingHeader] = ReadAll(*decoder);
+            EXPECT_EQ(int64_t(all[hasXingHeader].size()), decoder->frames * c.channels);
         }
         const size_t frame = size_t((c.rate < 32000 ? 576 : 1152) * c.channels);
         ASSERT_EQ(all[1].size(), all[0].size() + frame);
@@ -85,12 +85,12 @@ TEST(SoundDecoder, CountsTheMp3HeaderFrame) {
 }
 
 TEST(SoundDecoder, SeeksAccuratelyInLongFiles) {
-    for (const auto& [ending, rate, options] : {std::tuple{".wma", 44100, ""},
-                                                {".wma", 22050, "-c:a wmav1 -b:a 32k"},
-                                                {".wma", 16000, "-b:a 48k"},
-                                                {".mp3", 44100, ""}}) {
-        SCOPED_TRACE(testing::Message() << ending << " " << rate);
-        support::MemoryBytes file(support::EncodeSound(rate, 1, support::MakeMusic(rate, 1, 60), ending, options));
+    for (const auto& [extension, rate, options] : {std::tuple{".wma", 44100, ""},
+                                                   {".wma", 22050, "-c:a wmav1 -b:a 32k"},
+                                                   {".wma", 16000, "-b:a 48k"},
+                                                   {".mp3", 44100, ""}}) {
+        SCOPED_TRACE(testing::Message() << extension << " " << rate);
+        support::MemoryBytes file(support::EncodeSound(rate, 1, support::MakeMusic(rate, 1, 60), extension, options));
         const auto decoder = SoundDecoder::Open(file);
         ASSERT_TRUE(decoder);
         const auto all = ReadAll(*decoder);
@@ -153,14 +153,15 @@ TEST(SoundDecoder, KeepsAMoviesAudioInSyncAfterACut) {
         folder / "movie.mp4");
     std::string bytes = support::ReadText(folder / "movie.mp4");
     // Each entry has a duration in milliseconds, a start in samples and a speed. This plays the first and third second.
-    const auto number = [](uint32_t value) {
+    const auto toBigEndian = [](uint32_t value) {
         return std::string{char(value >> 24), char(value >> 16), char(value >> 8), char(value)};
     };
-    const std::string speed = number(1 << 16);
-    const std::string entries = number(2) + number(1000) + number(0) + speed + number(1000) + number(96000) + speed;
-    const size_t audio = bytes.rfind("elst");
-    ASSERT_EQ(bytes.substr(audio + 8, 4), number(2));
-    support::MemoryBytes file(bytes.replace(audio + 8, entries.size(), entries));
+    const std::string speed = toBigEndian(1 << 16);
+    const std::string entries =
+        toBigEndian(2) + toBigEndian(1000) + toBigEndian(0) + speed + toBigEndian(1000) + toBigEndian(96000) + speed;
+    const size_t audioEditList = bytes.rfind("elst");
+    ASSERT_EQ(bytes.substr(audioEditList + 8, 4), toBigEndian(2));
+    support::MemoryBytes file(bytes.replace(audioEditList + 8, entries.size(), entries));
     const auto decoder = SoundDecoder::Open(file);
     ASSERT_TRUE(decoder);
     const std::vector<int16_t> samples = ReadAll(*decoder);
@@ -189,17 +190,17 @@ TEST(SoundDecoder, SeeksAccuratelyInAMovie) {
 }
 
 // Returns a movie whose frame number N has a luma of 16 + 4 * N.
-std::string MakeMovie(const std::string& ending, const std::string& options) {
+std::string MakeMovie(const std::string& extension, const std::string& options) {
     const support::TemporaryFolder folder;
     support::RunFfmpeg("-f lavfi -i \"color=black:s=50x38:r=25:d=2,format=yuv420p,geq=lum=16+4*N:cb=100:cr=150\" " +
-                       options + " " + folder / ("out" + ending));
-    return support::ReadText(folder / ("out" + ending));
+                       options + " " + folder / ("out" + extension));
+    return support::ReadText(folder / ("out" + extension));
 }
 
 TEST(MovieDecoder, ReadsAndSeeksFramesByNumber) {
     const struct {
-        const char *ending, *options;
-        int error;  // luma tolerance; being off by one frame changes the luma by 4
+        const char *extension, *options;
+        int tolerance;  // of the luma, which changes by 4 from frame to frame
     } cases[] = {
         {".ogv", "-c:v libtheora -q:v 9 -g 12", 3},
         {".mp4", "-c:v mpeg4 -q:v 2 -g 12", 3},
@@ -211,73 +212,73 @@ TEST(MovieDecoder, ReadsAndSeeksFramesByNumber) {
         {".mp4", "-vf scale=out_range=pc -color_range pc -c:v libvpx-vp9 -crf 8 -b:v 0 -deadline realtime -g 12", 3},
     };
     for (const auto& c : cases) {
-        SCOPED_TRACE(c.ending);
-        support::MemoryBytes file(MakeMovie(c.ending, c.options));
+        SCOPED_TRACE(c.extension);
+        support::MemoryBytes file(MakeMovie(c.extension, c.options));
         const auto movie = MovieDecoder::Open(file);
         ASSERT_TRUE(movie);
         EXPECT_EQ(movie->width, 50);
         EXPECT_EQ(movie->height, 38);
         EXPECT_EQ(movie->rate, 25);
         EXPECT_EQ(movie->frames, 50);
-        EXPECT_EQ(movie->isTheora, c.ending == std::string(".ogv"));
+        EXPECT_EQ(movie->isTheora, c.extension == std::string(".ogv"));
 
         MovieFrame frame;
-        const auto expectPicture = [&](int64_t number) {
+        const auto expectFrame = [&](int64_t number) {
             SCOPED_TRACE(number);
             ASSERT_TRUE(movie->Read(frame));
             EXPECT_EQ(frame.number, number);
-            EXPECT_NEAR(frame.luma[size_t(20 * frame.pitch + 25)], 16 + 4 * number, c.error);
+            EXPECT_NEAR(frame.luma[size_t(20 * frame.pitch + 25)], 16 + 4 * number, c.tolerance);
             EXPECT_NEAR(frame.chroma[size_t(10 * frame.pitch + 24)], 100, 4);
             EXPECT_NEAR(frame.chroma[size_t(10 * frame.pitch + 25)], 150, 4);
         };
-        for (int64_t number = 0; number < 50; ++number) expectPicture(number);
+        for (int64_t number = 0; number < 50; ++number) expectFrame(number);
         EXPECT_FALSE(movie->Read(frame));
         for (const int64_t number : {30, 5, 49, 0}) {
             ASSERT_TRUE(movie->Seek(number));
-            expectPicture(number);
+            expectFrame(number);
         }
-        expectPicture(1);
+        expectFrame(1);
     }
 }
 
 // Imitates a screen recording, which has frequent frames at first and then long pauses.
 TEST(MovieDecoder, SeeksInVariableFrameRateMovies) {
-    const std::string rests =
+    const std::string frameSelection =
         "-vf \"select=lt(n\\,10)+eq(n\\,30)+eq(n\\,45),setpts=PTS*if(lt(N\\,10)\\,1\\,4)\" -fps_mode vfr -c:v libx264 "
         "-qp 10 ";
     // FFmpeg 7 ends an MP4 file's edit list before the last frame, unless the time scale is the frame rate.
-    for (const auto& [ending, options] : {std::pair{".mp4", "-video_track_timescale 25"},
-                                          {".mkv", ""},
-                                          {".flv", ""},
-                                          {".mpg", "-f mpegts"},
-                                          {".avi", "-bf 0"}}) {
-        SCOPED_TRACE(ending);
-        support::MemoryBytes file(MakeMovie(ending, rests + options));
+    for (const auto& [extension, options] : {std::pair{".mp4", "-video_track_timescale 25"},
+                                             {".mkv", ""},
+                                             {".flv", ""},
+                                             {".mpg", "-f mpegts"},
+                                             {".avi", "-bf 0"}}) {
+        SCOPED_TRACE(extension);
+        support::MemoryBytes file(MakeMovie(extension, frameSelection + options));
         const auto movie = MovieDecoder::Open(file);
         ASSERT_TRUE(movie);
         EXPECT_EQ(movie->rate, 25);
         EXPECT_EQ(movie->frames, 181);
         MovieFrame frame;
-        const auto expectPicture = [&](int64_t number, int drawnAs) {
+        const auto expectFrame = [&](int64_t number, int sourceFrame) {
             SCOPED_TRACE(number);
             ASSERT_TRUE(movie->Read(frame));
             EXPECT_EQ(frame.number, number);
-            EXPECT_NEAR(frame.luma[size_t(20 * frame.pitch + 25)], 16 + 4 * drawnAs, 3);
+            EXPECT_NEAR(frame.luma[size_t(20 * frame.pitch + 25)], 16 + 4 * sourceFrame, 3);
         };
-        for (int number = 0; number < 10; ++number) expectPicture(number, number);
-        expectPicture(120, 30);
-        expectPicture(180, 45);
+        for (int number = 0; number < 10; ++number) expectFrame(number, number);
+        expectFrame(120, 30);
+        expectFrame(180, 45);
         EXPECT_FALSE(movie->Read(frame));
-        for (const auto& [position, shown] : {std::pair{100, 9}, {5, 5}, {179, 30}, {180, 45}}) {
+        for (const auto& [position, sourceFrame] : {std::pair{100, 9}, {5, 5}, {179, 30}, {180, 45}}) {
             ASSERT_TRUE(movie->Seek(position));
-            expectPicture(position, shown);
+            expectFrame(position, sourceFrame);
         }
     }
 }
 
 TEST(MovieDecoder, FrameCountExtendsToTheEndOfTheLastFrame) {
     const struct {
-        const char *what, *ending, *options;
+        const char *description, *extension, *options;
         int64_t frames;
     } cases[] = {
         {"constant frame rate", ".mp4", "-c:v mpeg4", 50},
@@ -287,8 +288,8 @@ TEST(MovieDecoder, FrameCountExtendsToTheEndOfTheLastFrame) {
         {"no timestamps", ".m2v", "-c:v mpeg2video", 50},
     };
     for (const auto& c : cases) {
-        SCOPED_TRACE(c.what);
-        support::MemoryBytes file(MakeMovie(c.ending, c.options));
+        SCOPED_TRACE(c.description);
+        support::MemoryBytes file(MakeMovie(c.extension, c.options));
         const auto movie = MovieDecoder::Open(file);
         ASSERT_TRUE(movie);
         EXPECT_EQ(movie->frames, c.frames);
@@ -313,9 +314,9 @@ TEST(MovieDecoder, EndsWhereTheMovieWasTrimmed) {
 TEST(MovieDecoder, HonoursRepeatedFrameFlags) {
     std::string bytes = MakeMovie(".m2v", "-c:v mpeg2video -q:v 2");
     constexpr std::string_view Extension("\0\0\1\xB5\x8F", 5);  // starts each frame's picture coding extension
-    int image = 0;
+    int frameIndex = 0;
     for (size_t at = 0; (at = bytes.find(Extension, at)) != bytes.npos; at += 8)
-        if (image++ % 2) bytes[at + 7] |= 2;  // shown twice
+        if (frameIndex++ % 2) bytes[at + 7] |= 2;  // shown twice
     const support::TemporaryFolder folder;
     support::WriteText(folder / "film.m2v", bytes);
     support::RunFfmpeg("-fflags +genpts -i " + folder / "film.m2v" + " -c copy " + folder / "film.vob");
@@ -359,9 +360,9 @@ TEST(MovieDecoder, ReportsTheColourSpace) {
 TEST(MovieDecoder, IgnoresAnAbsurdFrameRate) {
     std::string content = MakeMovie(".avi", "-c:v mjpeg");
     const uint32_t rate = 2000000000, scale = 1;  // both are stored in "strh"; "avih" has the microseconds per frame
-    const size_t stream = content.find("strh") + 8;
-    std::memcpy(&content[stream + 20], &scale, 4);
-    std::memcpy(&content[stream + 24], &rate, 4);
+    const size_t streamHeader = content.find("strh") + 8;
+    std::memcpy(&content[streamHeader + 20], &scale, 4);
+    std::memcpy(&content[streamHeader + 24], &rate, 4);
     support::MemoryBytes file(content);
     const auto movie = MovieDecoder::Open(file);
     ASSERT_TRUE(movie);

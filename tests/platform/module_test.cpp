@@ -18,7 +18,7 @@ TEST(Modules, AreFoundOnTheLinkersSearchPath) {
 
 // The executable may be in the folder of a downloaded game.
 TEST(Modules, OnlyOurOwnAreLoadedFromNextToTheExecutable) {
-    const std::filesystem::path folder = std::filesystem::path(ProgramFile()).parent_path();
+    const std::filesystem::path folder = std::filesystem::path(ExecutablePath()).parent_path();
     const std::string name = "planted" + std::to_string(getpid()) + ".so";
     std::filesystem::create_symlink("../varn_media.so", folder / name);
     EXPECT_FALSE(Module::Open(name));
@@ -27,9 +27,9 @@ TEST(Modules, OnlyOurOwnAreLoadedFromNextToTheExecutable) {
 }
 
 TEST(Modules, TheErrorNamesTheMissingModule) {
-    const auto none = Module::Open("varn_none.so");
-    ASSERT_FALSE(none);
-    EXPECT_TRUE(none.GetError().text.starts_with("varn_none.so: ")) << none.GetError().text;
+    const auto missing = Module::Open("varn_none.so");
+    ASSERT_FALSE(missing);
+    EXPECT_TRUE(missing.GetError().text.starts_with("varn_none.so: ")) << missing.GetError().text;
 }
 
 }  // namespace platform

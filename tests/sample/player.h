@@ -17,10 +17,10 @@ namespace varn {
 //   T             talks to the character in front, then waits a few seconds
 //   X             opens the menu
 //   #2            selects the second choice
-struct Stretch {
+struct PlaythroughSection {
     const char* keys;
-    const char* then;  // describes `holds`, the condition that must be true afterwards
-    std::function<bool(Game&)> holds;
+    const char* goal;  // describes `isReached`, the condition that must be true afterwards
+    std::function<bool(Game&)> isReached;
 };
 
 // A coroutine that yields the key to hold down in each frame.
@@ -37,25 +37,27 @@ public:
         void return_void() {}
         void unhandled_exception() { std::terminate(); }
     };
-    explicit SamplePlayer(std::coroutine_handle<promise_type> frames) : frames(frames) {}
-    SamplePlayer(SamplePlayer&& other) : frames(std::exchange(other.frames, nullptr)) {}
+    explicit SamplePlayer(std::coroutine_handle<promise_type> coroutine) : coroutine(coroutine) {}
+    SamplePlayer(SamplePlayer&& other) : coroutine(std::exchange(other.coroutine, nullptr)) {}
     ~SamplePlayer() {
-        if (frames) frames.destroy();
+        if (coroutine) coroutine.destroy();
     }
 
-    bool Done() const { return frames.done(); }
+    bool Done() const { return coroutine.done(); }
     Key NextKey() {
-        frames.resume();
-        return frames.done() ? Key::None : frames.promise().key;
+        coroutine.resume();
+        return coroutine.done() ? Key::None : coroutine.promise().key;
     }
 
 private:
-    std::coroutine_handle<promise_type> frames;
+    std::coroutine_handle<promise_type> coroutine;
 };
 
-// Plays all sections, calling `after` at the end of each with an error message, or an empty string on success.
-SamplePlayer PlayWalk(Game& game, const std::vector<Stretch>& walk, std::function<void(const std::string&)> after);
+// Plays all sections, calling `onSectionEnd` at the end of each with an error message, or an empty string on success.
+SamplePlayer PlaySections(Game& game, const std::vector<PlaythroughSection>& sections,
+                          std::function<void(const std::string&)> onSectionEnd);
 
-extern const std::vector<Stretch> SampleWalk;  // from the title screen to the lamp, then across the map's edge
+// From the title screen to the lamp, then across the map's edge.
+extern const std::vector<PlaythroughSection> SamplePlaythrough;
 
 }  // namespace varn

@@ -19,13 +19,13 @@
 namespace varn {
 namespace {
 
-const std::string Folder = SAMPLE_GAME;
+const std::string SampleFolder = SAMPLE_GAME;
 
 class SampleGame : public testing::Test {
 protected:
     SampleGame() {
         SetErrorPresenter([this](const ErrorReport& report) { reports += report.text + "\n"; });
-        data.folder = Folder + "/Data/";
+        data.folder = SampleFolder + "/Data/";
         EXPECT_TRUE(LoadBasicInfo(data, data.folder + "BasicData/Game.dat"));
         EXPECT_TRUE(LoadDatabases(data));
         EXPECT_TRUE(LoadCommonEvents(data));
@@ -94,7 +94,7 @@ TEST_F(SampleGame, IsGeneratedReproducibly) {
     for (const auto& entry : std::filesystem::recursive_directory_iterator(folder.path)) {
         if (!entry.is_regular_file()) continue;
         const auto name = std::filesystem::relative(entry.path(), folder.path);
-        EXPECT_TRUE(support::ReadText(entry.path()) == support::ReadText(Folder + "/" + name.string())) << name;
+        EXPECT_TRUE(support::ReadText(entry.path()) == support::ReadText(SampleFolder + "/" + name.string())) << name;
         ++files;
     }
     EXPECT_GT(files, 40);
@@ -105,23 +105,23 @@ TEST(Program, PlaysTheGameInItsFolderAndExitsCleanlyOnASignal) {
     support::VirtualScreen screen;
     ASSERT_TRUE(screen.Works());
     const support::TemporaryFolder folder;
-    std::filesystem::copy(Folder + "/Data", folder / "Data", std::filesystem::copy_options::recursive);
+    std::filesystem::copy(SampleFolder + "/Data", folder / "Data", std::filesystem::copy_options::recursive);
     // The executable may also be in the game folder, and must not load system libraries from there. The decoys are
     // FIFOs, so opening one would block forever.
     const std::string copy = folder / "copy";
     std::filesystem::copy(PROGRAM, copy);
     for (const char* library : {"libX11.so.6", "libasound.so.2"}) mkfifo((folder / library).c_str(), 0666);
     std::string name = folder / "varn", testPlay = "Test_Of_Main";
-    char* const words[] = {name.data(), testPlay.data(), nullptr};
+    char* const arguments[] = {name.data(), testPlay.data(), nullptr};
     const std::pair<std::string, int> runs[] = {{PROGRAM, SIGTERM}, {copy, SIGHUP}};
-    for (const auto& [file, end] : runs) {
+    for (const auto& [file, exitSignal] : runs) {
         SCOPED_TRACE(file);
         std::filesystem::remove(folder / "Log.txt");
         pid_t program = 0;
-        ASSERT_EQ(posix_spawn(&program, file.c_str(), nullptr, nullptr, words, environ), 0);
-        const bool plays = support::Eventually(
+        ASSERT_EQ(posix_spawn(&program, file.c_str(), nullptr, nullptr, arguments, environ), 0);
+        const bool hasStarted = support::Eventually(
             [&] { return support::ReadText(folder / "Log.txt").find("Entering the title") != std::string::npos; });
-        kill(program, plays ? end : SIGKILL);
+        kill(program, hasStarted ? exitSignal : SIGKILL);
         int status = -1;
         waitpid(program, &status, 0);
         EXPECT_EQ(status, 0);

@@ -41,7 +41,7 @@ constexpr PadKey PadKeys[] = {{Key::Up, 0},       {Key::Right, 9000},   {Key::Do
                               {Key::Left, 27000}, {Key::Enter, -1, 16}, {Key::Escape, -1, 32}};
 
 // Serialises the state that a save would contain.
-std::vector<uint8_t> Saved(const SavedGame& state) {
+std::vector<uint8_t> SerializeState(const SavedGame& state) {
     SaveWriter a;
     WriteMap(a, state);
     a(state.system, state.variables, state.people->hero, *state.pictures);
@@ -52,9 +52,9 @@ std::vector<uint8_t> Saved(const SavedGame& state) {
 class WholeGame : public testing::Test {
 protected:
     WholeGame() {
-        platform::StepClock();
+        platform::FreezeClock();
         platform::AssumeGpu();
-        fs::create_directories(Pictures);
+        fs::create_directories(ScreenshotFolder);
         fs::copy(SAMPLE_GAME, Loose, fs::copy_options::recursive);
         fs::create_directories(Packed);
         fs::copy(SAMPLE_GAME "/Lantern.ttf", Packed);
@@ -63,15 +63,16 @@ protected:
     }
     ~WholeGame() override { platform::AssumeGpu(false); }
     // Game.ini lines that select a renderer. The default is OpenGL 3.
-    static constexpr const char *NewGpus = "", *OldGpus = "Old_DirectX_Use=1\r\n", *Software = "SoftModeFlag=1\r\n";
-    int Play(const std::string& home, const char* way, PlayerHook player) {
-        support::WriteText(home + "/Game.ini", way);
-        platform::SetProgramPath(home + "/varn");
-        return RunGame({home + "/varn"}, std::move(player));
+    static constexpr const char *OpenGL3 = "", *OpenGL2 = "Old_DirectX_Use=1\r\n", *Software = "SoftModeFlag=1\r\n";
+    int Play(const std::string& gameFolder, const char* rendererSetting, PlayerHook player) {
+        support::WriteText(gameFolder + "/Game.ini", rendererSetting);
+        platform::SetProgramPath(gameFolder + "/varn");
+        return RunGame({gameFolder + "/varn"}, std::move(player));
     }
     // Plays with a fixed random seed and returns the final saved state. `nextKey` returns the key for the next frame,
     // or nullopt to end the game.
-    std::vector<uint8_t> PlayByKeys(const char* way, const std::function<std::optional<Key>(Game&)>& nextKey) {
+    std::vector<uint8_t> PlayByKeys(const char* rendererSetting,
+                                    const std::function<std::optional<Key>(Game&)>& nextKey) {
         bool started = false;
         std::vector<uint8_t> end;
         const auto player = [&](Game& game) {
@@ -85,17 +86,17 @@ protected:
             if (const auto key = nextKey(game)) {
                 devices.keys[*key] = *key != Key::None;
             } else {
-                end = Saved(game.state);
-                Photograph("kept");
+                end = SerializeState(game.state);
+                SaveScreenshot("kept");
                 game.now.outcome = Outcome::Quit;
             }
             return devices;
         };
-        EXPECT_EQ(Play(Loose, way, player), 0);
+        EXPECT_EQ(Play(Loose, rendererSetting, player), 0);
         return end;
     }
     // Returns a function that yields the reference playthrough's keys, one per frame.
-    static auto KeptKeys() {
+    static auto ReferenceKeys() {
         return [keys = std::make_shared<std::istringstream>(support::ReadText(KeysFile)), frames = 0,
                 held = 0]() mutable -> std::optional<Key> {
             if (!frames && !(*keys >> frames >> held)) return {};
@@ -103,11 +104,11 @@ protected:
             return Key(held);
         };
     }
-    static void Photograph(const std::string& name) {
-        EXPECT_TRUE(library::SaveTexture(library::BackScreen, Pictures + "/" + name + ".png"));
+    static void SaveScreenshot(const std::string& name) {
+        EXPECT_TRUE(library::SaveTexture(library::BackScreen, ScreenshotFolder + "/" + name + ".png"));
     }
 
-    static inline const std::string Pictures = WALK_PICTURES, KeysFile = KEPT_WALK "/walk.keys",
+    static inline const std::string ScreenshotFolder = WALK_PICTURES, KeysFile = KEPT_WALK "/walk.keys",
                                     EndFile = KEPT_WALK "/walk.end";
     const support::VirtualScreen screen;
     const support::TemporaryFolder folder;
@@ -119,17 +120,18 @@ TEST_F(WholeGame, ReplayIsIdenticalWithEveryRendererAndFromAnArchive) {
     Replay recording;
     std::vector<uint8_t> end;
     std::shared_ptr<SamplePlayer> player;
-    int part = 0;  // section of the playthrough; odd sections use the gamepad
+    int section = 0;  // odd sections use the gamepad
     const auto walk = [&](Game& game) {
         if (!player)
-            player = std::make_shared<SamplePlayer>(PlayWalk(game, SampleWalk, [&](const std::string& error) {
-                EXPECT_EQ(error, "");
-                Photograph("played-" + std::to_string(part++));
-            }));
+            player =
+                std::make_shared<SamplePlayer>(PlaySections(game, SamplePlaythrough, [&](const std::string& error) {
+                    EXPECT_EQ(error, "");
+                    SaveScreenshot("played-" + std::to_string(section++));
+                }));
         InputDevices devices;
         devices.active = true;
         const Key key = player->NextKey();
-        if (key != Key::None && part % 2) {
+        if (key != Key::None && section % 2) {
             const PadKey& pad = *std::ranges::find(PadKeys, key, &PadKey::key);
             devices.hat = pad.hat;
             devices.padButtons = pad.button;
@@ -138,12 +140,12 @@ TEST_F(WholeGame, ReplayIsIdenticalWithEveryRendererAndFromAnArchive) {
         }
         if (player->Done()) {
             recording = game.state.replay;
-            end = Saved(game.state);
+            end = SerializeState(game.state);
             game.now.outcome = Outcome::Quit;
         }
         return devices;
     };
-    ASSERT_EQ(Play(Loose, NewGpus, walk), 0);
+    ASSERT_EQ(Play(Loose, OpenGL3, walk), 0);
     ASSERT_FALSE(HasFailure());
 
     fs::copy(Loose + "/Save", Packed + "/Save", fs::copy_options::recursive);
@@ -152,39 +154,41 @@ TEST_F(WholeGame, ReplayIsIdenticalWithEveryRendererAndFromAnArchive) {
     recording.playing = true;
     int frames = 0;
     for (const auto& entry : recording.entries)
-        if (entry.code < Replay::FirstRunless) frames += entry.code;
+        if (entry.code < Replay::FirstSeedCode) frames += entry.code;
 
     const struct {
         const char* name;
-        const std::string& home;
+        const std::string& gameFolder;
         const char* settings;
-    } ways[] = {{"software", Loose, Software},
-                {"old-cards", Loose, OldGpus},
-                {"packed", Packed, NewGpus},
+    } runs[] = {{"software", Loose, Software},
+                {"opengl2", Loose, OpenGL2},
+                {"packed", Packed, OpenGL3},
                 {"packed-software", Packed, Software}};
-    for (const auto& way : ways) {
-        SCOPED_TRACE(way.name);
+    for (const auto& run : runs) {
+        SCOPED_TRACE(run.name);
         bool started = false, compared = false;
-        const auto watch = [&](Game& game) {
+        const auto onFrame = [&](Game& game) {
             if (!started) {
                 started = true;
                 game.state.replay = recording;
                 game.now.outcome = Outcome::ReturnToTitle;
             } else if (game.state.replay.playFrame == frames) {
                 compared = true;
-                EXPECT_TRUE(Saved(game.state) == end);
-                Photograph(way.name);
+                EXPECT_TRUE(SerializeState(game.state) == end);
+                SaveScreenshot(run.name);
                 game.state.replay.playing = false;
                 game.now.outcome = Outcome::Quit;
             }
             return InputDevices{};
         };
-        EXPECT_EQ(Play(way.home, way.settings, watch), 0);
+        EXPECT_EQ(Play(run.gameFolder, run.settings, onFrame), 0);
         EXPECT_TRUE(compared);
     }
     // OpenGL 2 and OpenGL 3 produce the same image.
-    const auto shown = [](const char* name) { return support::ReadText(Pictures + "/" + name + ".png"); };
-    EXPECT_TRUE(shown("old-cards") == shown("packed"));
+    const auto readScreenshot = [](const char* name) {
+        return support::ReadText(ScreenshotFolder + "/" + name + ".png");
+    };
+    EXPECT_TRUE(readScreenshot("opengl2") == readScreenshot("packed"));
 }
 
 // However the implementation changes, the reference playthrough must end in the same bytes. Only a bug fix or a change
@@ -192,8 +196,8 @@ TEST_F(WholeGame, ReplayIsIdenticalWithEveryRendererAndFromAnArchive) {
 // state, or with KEEP_WALK=keys to record the keys again as well.
 TEST_F(WholeGame, MatchesTheReferencePlaythrough) {
     ASSERT_TRUE(screen.Works());
-    const char* const wish = std::getenv("KEEP_WALK");
-    const std::string keep = wish ? wish : "";
+    const char* const setting = std::getenv("KEEP_WALK");
+    const std::string keep = setting ? setting : "";
     if (keep == "keys") {
         std::ostringstream keys;  // each line has a number of frames and the key held during them
         int frames = 0;
@@ -201,7 +205,8 @@ TEST_F(WholeGame, MatchesTheReferencePlaythrough) {
         std::optional<SamplePlayer> player;
         PlayByKeys(Software, [&](Game& game) -> std::optional<Key> {
             if (!player)
-                player.emplace(PlayWalk(game, SampleWalk, [](const std::string& error) { EXPECT_EQ(error, ""); }));
+                player.emplace(
+                    PlaySections(game, SamplePlaythrough, [](const std::string& error) { EXPECT_EQ(error, ""); }));
             const Key key = player->NextKey();
             if (frames && (key != held || player->Done())) keys << std::exchange(frames, 0) << ' ' << int(held) << '\n';
             held = key;
@@ -212,56 +217,56 @@ TEST_F(WholeGame, MatchesTheReferencePlaythrough) {
         fs::remove_all(Loose + "/Save");
     }
 
-    const std::vector<uint8_t> end = PlayByKeys(Software, [next = KeptKeys()](Game&) mutable { return next(); });
+    const std::vector<uint8_t> end = PlayByKeys(Software, [next = ReferenceKeys()](Game&) mutable { return next(); });
     ASSERT_GT(end.size(), 1000u);
     if (!keep.empty()) {
         EXPECT_TRUE(platform::WriteFile(EndFile, std::as_bytes(std::span(end))));
     }
-    const std::string kept = support::ReadText(EndFile);
-    const auto [here, there] = std::ranges::mismatch(end, kept, {}, {}, [](char c) { return uint8_t(c); });
-    EXPECT_TRUE(here == end.end() && there == kept.end())
+    const std::string expected = support::ReadText(EndFile);
+    const auto [here, there] = std::ranges::mismatch(end, expected, {}, {}, [](char c) { return uint8_t(c); });
+    EXPECT_TRUE(here == end.end() && there == expected.end())
         << "first difference at byte " << here - end.begin() << "; got " << end.size() << " bytes, expected "
-        << kept.size();
+        << expected.size();
 }
 
 // Loses the GPU context every 100 frames. The frames that follow and the final state must match an undisturbed run.
 TEST_F(WholeGame, RecoversFromGpuContextLoss) {
     ASSERT_TRUE(screen.Works());
-    constexpr int Between = 100;  // frames
+    constexpr int ResetInterval = 100;  // frames
     static int restored;
-    std::map<int, library::Image> pictures;  // by frame number
+    std::map<int, library::Image> referenceImages;  // by frame number
     int resets = 0, compared = 0;
-    const auto play = [&](bool isDisturbed, const std::function<void(int, const library::Image&)>& look) {
+    const auto play = [&](bool isDisturbed, const std::function<void(int, const library::Image&)>& checkFrame) {
         fs::remove_all(Loose + "/Save");
-        return PlayByKeys(NewGpus, [&, next = KeptKeys(), frame = 0, changes = false](Game& game) mutable {
+        return PlayByKeys(OpenGL3, [&, next = ReferenceKeys(), frame = 0, inTransition = false](Game& game) mutable {
             ++frame;
             // The frame in which the context is lost is dropped, and the next frame detects the loss. Transitions are
             // skipped, because they show the old map from a screen capture, which can't be restored.
-            const bool changed = std::exchange(changes, game.now.screen.transition.Running());
-            if (frame > Between && frame % Between == 2 && !changes && !changed)
-                look(frame, *library::ReadTexture(library::BackScreen));
-            if (isDisturbed && frame % Between == 0) platform::gpu::LoseDevice(), ++resets;
+            const bool wasInTransition = std::exchange(inTransition, game.now.screen.transition.Running());
+            if (frame > ResetInterval && frame % ResetInterval == 2 && !inTransition && !wasInTransition)
+                checkFrame(frame, *library::ReadTexture(library::BackScreen));
+            if (isDisturbed && frame % ResetInterval == 0) platform::gpu::LoseDevice(), ++resets;
             return next();
         });
     };
-    platform::gpu::UseFragileDevices();
-    const auto undisturbed =
-        play(false, [&](int frame, const library::Image& seen) { pictures[frame] = library::CloneImage(seen); });
+    platform::gpu::SimulateLossDetection();
+    const auto undisturbed = play(
+        false, [&](int frame, const library::Image& actual) { referenceImages[frame] = library::CloneImage(actual); });
     restored = 0;
     library::SetGraphicsRestoreCallback([] { ++restored; });
-    const auto disturbed = play(true, [&](int frame, const library::Image& seen) {
-        const library::Image& wanted = pictures[frame];
+    const auto disturbed = play(true, [&](int frame, const library::Image& actual) {
+        const library::Image& expected = referenceImages[frame];
         int different = 0;
-        for (int y = 0; y < seen.height; ++y)
-            for (int x = 0; x < seen.width; ++x)
-                different += ((seen.Row<uint32_t>(y)[x] ^ wanted.Row<uint32_t>(y)[x]) & 0xFFFFFF) != 0;
+        for (int y = 0; y < actual.height; ++y)
+            for (int x = 0; x < actual.width; ++x)
+                different += ((actual.Row<uint32_t>(y)[x] ^ expected.Row<uint32_t>(y)[x]) & 0xFFFFFF) != 0;
         // The frames must match exactly, even though the images now have different positions in their atlas.
-        if (different) Photograph("reset-" + std::to_string(frame));
+        if (different) SaveScreenshot("reset-" + std::to_string(frame));
         EXPECT_EQ(different, 0) << "frame " << frame;
         ++compared;
     });
     library::SetGraphicsRestoreCallback(nullptr);
-    platform::gpu::UseFragileDevices(false);
+    platform::gpu::SimulateLossDetection(false);
     EXPECT_GE(restored, resets);
     EXPECT_GE(compared, 20);
     EXPECT_TRUE(disturbed == undisturbed);
@@ -269,20 +274,20 @@ TEST_F(WholeGame, RecoversFromGpuContextLoss) {
 
 TEST_F(WholeGame, MagentaIsNotTreatedAsAColorKey) {
     ASSERT_TRUE(screen.Works());
-    uint32_t seen = 0;
-    const auto look = [&](Game& game) {
+    uint32_t actual = 0;
+    const auto checkFrame = [&](Game& game) {
         library::Image magenta = library::MakeImage(1, 1, library::XRGB32);
         *magenta.Row<uint32_t>(0) = 0xFF00FF;
         library::ClearScreen();
         const int texture = library::MakeTexture(magenta).ValueOr(-1);
         library::DrawTexture(texture, {0, 0});
         library::DeleteHandle(texture);
-        seen = *library::ReadTexture(library::BackScreen)->Row<uint32_t>(0) & 0xFFFFFF;
+        actual = *library::ReadTexture(library::BackScreen)->Row<uint32_t>(0) & 0xFFFFFF;
         game.now.outcome = Outcome::Quit;
         return InputDevices{};
     };
-    EXPECT_EQ(Play(Loose, NewGpus, look), 0);
-    EXPECT_EQ(seen, 0xFF00FFu);
+    EXPECT_EQ(Play(Loose, OpenGL3, checkFrame), 0);
+    EXPECT_EQ(actual, 0xFF00FFu);
 }
 
 }  // namespace

@@ -32,15 +32,15 @@ void VirtualPad::SetHat(int hat, int directions) {
     SDL_JoystickSetVirtualHat(static_cast<SDL_Joystick*>(joystick), hat, Uint8(directions));
 }
 
-void Strike(int key, Modifier held) {
+void TapKey(int key, Modifier modifier) {
     constexpr Uint16 modifiers[] = {KMOD_NONE, KMOD_LSHIFT, KMOD_LALT};
     SDL_Event event = {};
     event.type = SDL_KEYDOWN;
-    event.key.keysym = {SDL_GetScancodeFromKey(key), key, modifiers[size_t(held)], 0};
+    event.key.keysym = {SDL_GetScancodeFromKey(key), key, modifiers[size_t(modifier)], 0};
     SDL_PushEvent(&event);
 }
 
-void EndProgram() {
+void SendQuitEvent() {
     SDL_Event event = {};
     event.type = SDL_QUIT;
     SDL_PushEvent(&event);

@@ -23,9 +23,9 @@ private:
 
 // Simulates a key tap that is over before the program polls the keyboard. `key` is an SDL key code, such as 'a'.
 enum class Modifier { None, Shift, Alt };
-void Strike(int key, Modifier held = Modifier::None);
+void TapKey(int key, Modifier modifier = Modifier::None);
 
-void EndProgram();                  // sends a quit event, as the system would
+void SendQuitEvent();               // as the system would
 std::string TitleOf(void* window);  // returns the title of the SDL window with this handle
 bool AcceptsDrops();                // returns true if files or text can be dropped on windows
 

@@ -18,8 +18,8 @@ std::vector<int16_t> MakeMusic(int rate, int channels, double seconds);
 // Runs ffmpeg through the shell, so file names with spaces must be quoted. Fails the test if ffmpeg fails.
 void RunFfmpeg(const std::string& arguments);
 
-// Encodes the samples with ffmpeg and returns the file's contents. The extension `ending` selects the format.
-std::string EncodeSound(int rate, int channels, std::span<const int16_t> samples, const std::string& ending,
+// Encodes the samples with ffmpeg and returns the file's contents. `extension` selects the format.
+std::string EncodeSound(int rate, int channels, std::span<const int16_t> samples, const std::string& extension,
                         const std::string& options = "");
 
 class MemoryBytes final : public platform::ByteSource {

@@ -10,24 +10,25 @@
 namespace support {
 
 // Font hinting and rasterisation vary between machines, so up to 40 pixels may differ by more than 32 in a channel.
-inline void ExpectMatchesReference(const std::string& name, const library::ImageView& seen) {
+inline void ExpectMatchesReference(const std::string& name, const library::ImageView& actual) {
     const std::string file = ReadText(PICTURES "/" + name + ".png");
     const auto reference = library::LoadImage(Bytes(file));
-    library::Image wanted = library::MakeImage(seen.width, seen.height, library::XRGB32);
-    library::Image is = library::MakeImage(seen.width, seen.height, library::XRGB32);
-    int different = seen.width * seen.height;
-    if (reference && reference->width == seen.width && reference->height == seen.height) {
-        library::CopyImage(*reference, wanted), library::CopyImage(seen, is);
+    library::Image expectedPixels = library::MakeImage(actual.width, actual.height, library::XRGB32);
+    library::Image actualPixels = library::MakeImage(actual.width, actual.height, library::XRGB32);
+    int different = actual.width * actual.height;
+    if (reference && reference->width == actual.width && reference->height == actual.height) {
+        library::CopyImage(*reference, expectedPixels), library::CopyImage(actual, actualPixels);
         different = 0;
-        for (int y = 0; y < seen.height; ++y)
-            for (int x = 0; x < seen.width; ++x) {
+        for (int y = 0; y < actual.height; ++y)
+            for (int x = 0; x < actual.width; ++x) {
                 bool differs = false;
-                for (int i = 0; i < 3; ++i) differs |= std::abs(int(is.At(x, y)[i]) - int(wanted.At(x, y)[i])) > 32;
+                for (int i = 0; i < 3; ++i)
+                    differs |= std::abs(int(actualPixels.At(x, y)[i]) - int(expectedPixels.At(x, y)[i])) > 32;
                 different += differs;
             }
     }
     if (different > 40) {
-        EXPECT_TRUE(library::WritePNG(name + ".png", seen, 9));
+        EXPECT_TRUE(library::WritePNG(name + ".png", actual, 9));
     }
     EXPECT_LE(different, 40) << "see " << name << ".png";
 }

@@ -14,25 +14,25 @@ namespace support {
 
 class VirtualScreen {
 public:
-    // BareX11 has no window manager. Wayland runs a compositor in a window that fills the X11 screen. EnlargedWayland
-    // does the same with a HiDPI scale of 2.
-    enum Kind { X11, BareX11, Wayland, EnlargedWayland };
+    // BareX11 has no window manager. Wayland runs a compositor in a window that fills the X11 screen. HiDpiWayland does
+    // the same with a HiDPI scale of 2.
+    enum Kind { X11, BareX11, Wayland, HiDpiWayland };
     explicit VirtualScreen(Kind kind = X11);
     ~VirtualScreen();  // restores the environment variables
     bool Works() const { return works; }
 
     // Runs xdotool commands through the shell, e.g. "key Left", "keydown shift" or "mousemove 10 20 click 1".
-    void Do(const std::string& actions);
+    void RunXdotool(const std::string& actions);
     uint32_t PixelAt(int x, int y) const;  // returns the displayed colour as 0xRRGGBB
 
     static constexpr int Width = 1280, Height = 800;
 
 private:
-    void Start(std::vector<std::string> words);
+    void StartProgram(std::vector<std::string> arguments);
 
     TemporaryFolder folder;
     std::vector<pid_t> programs;
-    std::vector<std::pair<std::string, std::string>> environmentBefore;
+    std::vector<std::pair<std::string, std::string>> savedEnvironment;
     bool works = false;
 };
 

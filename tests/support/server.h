@@ -24,11 +24,11 @@ inline int Listen(int& port) {
     return listener;
 }
 
-// Responds to each request with the result of `answer`. If the response ends with "...", the connection stays open.
+// Responds to each request with the result of `respond`. If the response ends with "...", the connection stays open.
 class Server {
 public:
-    explicit Server(std::function<std::string(const std::string& request)> answer)
-        : listener(Listen(port)), thread([this, answer = std::move(answer)] {
+    explicit Server(std::function<std::string(const std::string& request)> respond)
+        : listener(Listen(port)), thread([this, respond = std::move(respond)] {
               for (int client; (client = accept(listener, nullptr, nullptr)) >= 0;) {
                   std::string request(65536, '\0');
                   request.resize(size_t(std::max<ssize_t>(read(client, request.data(), request.size()), 0)));
@@ -36,9 +36,9 @@ public:
                       close(client);
                       continue;
                   }
-                  const std::string text = answer(request);
-                  EXPECT_EQ(write(client, text.data(), text.size()), ssize_t(text.size()));
-                  if (text.ends_with("..."))
+                  const std::string response = respond(request);
+                  EXPECT_EQ(write(client, response.data(), response.size()), ssize_t(response.size()));
+                  if (response.ends_with("..."))
                       clients.push_back(client);
                   else
                       close(client);

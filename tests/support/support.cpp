@@ -26,8 +26,8 @@ std::string ReadText(const std::string& path) {
     return text.str();
 }
 
-void KeepGoodFile(std::span<const std::byte> file) {
-    const char* folder = std::getenv("GOOD_FILES");
+void AddToSeedCorpus(std::span<const std::byte> file) {
+    const char* folder = std::getenv("SEED_CORPUS");
     if (!folder) return;
     const std::string_view bytes(reinterpret_cast<const char*>(file.data()), file.size());
     WriteText(std::string(folder) + "/" + std::to_string(std::hash<std::string_view>()(bytes)), bytes);

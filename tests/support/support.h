@@ -23,8 +23,8 @@ void WriteText(const std::string& path, std::string_view text);
 std::string ReadText(const std::string& path);
 
 // Adds a valid file to a fuzzer's seed corpus, in the folder that tests/fuzz/run passes in the environment variable
-// GOOD_FILES. Does nothing if the variable isn't set.
-void KeepGoodFile(std::span<const std::byte> file);
+// SEED_CORPUS. Does nothing if the variable isn't set.
+void AddToSeedCorpus(std::span<const std::byte> file);
 
 inline std::span<const std::byte> Bytes(std::string_view text) { return std::as_bytes(std::span(text)); }
 

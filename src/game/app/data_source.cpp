@@ -109,10 +109,10 @@ std::string FindDataError(const std::string& folder, const ArchiveKey& key) {
 }
 
 void UseArchives(const std::string& folder, const ArchiveKey& key) {
-    const auto whole = platform::File::Open(folder.substr(0, folder.size() - 1) + std::string(ArchiveExtension));
-    const auto isAllowed = [folder, whole](const std::string& path) {
+    const auto dataArchive = platform::File::Open(folder.substr(0, folder.size() - 1) + std::string(ArchiveExtension));
+    const auto isAllowed = [folder, dataArchive](const std::string& path) {
         const auto file = platform::File::Open(path);
-        return (whole && file && file->IsSameAs(*whole)) || IsInsideGameFolder(folder, path);
+        return (dataArchive && file && file->IsSameAs(*dataArchive)) || IsInsideGameFolder(folder, path);
     };
     library::SetArchiveSettings({.on = true,
                                  .extension = std::string(ArchiveExtension.substr(1)),
@@ -121,8 +121,8 @@ void UseArchives(const std::string& folder, const ArchiveKey& key) {
 }
 
 bool ReadBasicInfo(GameData& data) {
-    const std::string inData = data.folder + "BasicData/Game.dat", beside = GamePath() + "Game.dat";
-    for (const std::string& path : {inData, beside}) {
+    const std::string inData = data.folder + "BasicData/Game.dat", inGameFolder = GamePath() + "Game.dat";
+    for (const std::string& path : {inData, inGameFolder}) {
         if (IsInsideGameFolder(data.folder, path) && library::GetFileSize(path) >= 0)
             return ReadOrReport(LoadBasicInfo(data, path), "Error");
         // If the file was there, don't fall back to defaults: the game would reject its own saves as another game's.
@@ -136,31 +136,31 @@ bool ReadBasicInfo(GameData& data) {
     ReportFile(Localize("Error"),
                Localize("The game's settings file, \"Game.dat\", was not found. The default settings will be "
                         "used.\r\n\r\nLocations searched:\r\n %s\r\n %s",
-                        inData, beside));
+                        inData, inGameFolder));
     data.basic = {};
     data.rules = DataRules(data.basic);
     return true;
 }
 
 bool ReadDataFiles(GameData& data) {
-    const int64_t begun = library::GetMillisecondTime();
+    const int64_t startMs = library::GetMillisecondTime();
     if (!ReadOrReport(LoadDatabases(data)) || !ReadOrReport(LoadCommonEvents(data), "Read Failed")) return false;
     ReadOrReport(LoadTileSets(data));
     library::LogFormat("Databases, %d common events and %d tilesets read in %d ms", data.commonEvents.size(),
-                       data.tileSets.size(), library::GetMillisecondTime() - begun);
+                       data.tileSets.size(), library::GetMillisecondTime() - startMs);
     return true;
 }
 
 void PreloadArchives(const std::string& folder) {
-    constexpr int64_t MiB = 1 << 20, largest = 128 * MiB, most = 3000 * MiB;
-    int64_t left = std::min(platform::FreeMemory() * 6 / 10, most);
+    constexpr int64_t MiB = 1 << 20, maxArchive = 128 * MiB, maxTotal = 3000 * MiB;
+    int64_t budget = std::min(platform::FreeMemory() * 6 / 10, maxTotal);
     const auto load = [&](const std::string& path, int64_t size) {
-        if (size >= std::min(left, largest)) return;
-        left -= size;
+        if (size >= std::min(budget, maxArchive)) return;
+        budget -= size;
         library::PreloadArchive(path);
     };
-    const std::string whole = folder.substr(0, folder.size() - 1) + std::string(ArchiveExtension);
-    if (const auto entry = platform::FindEntry(whole)) return load(whole, entry->size);
+    const std::string dataArchive = folder.substr(0, folder.size() - 1) + std::string(ArchiveExtension);
+    if (const auto entry = platform::FindEntry(dataArchive)) return load(dataArchive, entry->size);
     for (const auto& entry : platform::ListFiles(folder, ArchiveExtension)) load(folder + entry.name, entry.size);
 }
 

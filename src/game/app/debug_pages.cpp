@@ -33,22 +33,22 @@ constexpr library::Color White = {255, 255, 255}, Red = {255, 120, 120}, Yellow 
 
 // Draws small text over the darkened game, using the whole screen. The destructor restores the default font, and also
 // the frame that pages have covered, since the game may not draw another for a while.
-class Sheet {
+class TextOverlay {
 public:
-    Sheet(const Game& game, int lineHeight)
+    TextOverlay(const Game& game, int lineHeight)
         : width(game.run.start.screenWidth), height(game.run.start.screenHeight), lineHeight(lineHeight) {
         library::SetDefaultFont(
             {.face = Localize("MS Gothic"), .size = 11, .thickness = 5, .smoothing = library::Smoothing::Plain});
     }
-    ~Sheet() {
+    ~TextOverlay() {
         library::SetDefaultFont(font);
-        if (begun) library::DrawTexture(under, {0, 0}, {.opaque = true});
+        if (begun) library::DrawTexture(coveredFrame, {0, 0}, {.opaque = true});
     }
     const int width, height, lineHeight;
     library::Point pen;  // where the next text starts
 
     void Begin() {  // starts a page, completely covering the previous one
-        if (!begun) Capture(under);
+        if (!begun) Capture(coveredFrame);
         Darken(begun ? 255 : 190);
         begun = true;
         pen = {};
@@ -62,29 +62,29 @@ public:
         pen.y += lineHeight;
     }
     void Cell(std::string_view text) {  // draws one cell of a row that wraps to the next line
-        constexpr int cellWidth = 60, leastRoom = 50;
+        constexpr int cellWidth = 60, minWidth = 50;
         Text(text);
         pen.x += cellWidth;
-        if (pen.x > width - leastRoom) pen = {0, pen.y + lineHeight};
+        if (pen.x > width - minWidth) pen = {0, pen.y + lineHeight};
     }
     // Draws a scroll bar for the items from `first` up to `end`, out of `all`.
-    void Bar(library::Rect destination, int first, int end, int all) {
-        const bool upright = destination.Height() > destination.Width();
-        library::Rect part = destination;
+    void DrawScrollBar(library::Rect destination, int first, int end, int all) {
+        const bool vertical = destination.Height() > destination.Width();
+        library::Rect thumb = destination;
         const auto at = [&](int number, int from, int length) { return from + length * number / std::max(all, 1); };
-        if (upright)
-            part.top = at(first, destination.top, destination.Height()),
-            part.bottom = at(end, destination.top, destination.Height());
+        if (vertical)
+            thumb.top = at(first, destination.top, destination.Height()),
+            thumb.bottom = at(end, destination.top, destination.Height());
         else
-            part.left = at(first, destination.left, destination.Width()),
-            part.right = at(end, destination.left, destination.Width());
+            thumb.left = at(first, destination.left, destination.Width()),
+            thumb.right = at(end, destination.left, destination.Width());
         library::DrawBoxOutline(destination, Frame, {.opacity = 190});
-        library::DrawBox(part, Filled, {.opacity = 190});
+        library::DrawBox(thumb, Filled, {.opacity = 190});
     }
 
 private:
     bool begun = false;
-    library::OwnedHandle under;
+    library::OwnedHandle coveredFrame;
     const library::DrawOn screen{library::BackScreen};
     const library::FontSettings font = library::GetDefaultFont();
 };
@@ -103,21 +103,21 @@ std::string Describe(const ScriptLocation& location, std::string_view eventWord)
 }
 
 // A thumbnail of the screen that shows a picture's position.
-class SmallScreen {
+class ScreenThumbnail {
 public:
     static constexpr int Height = 30;
-    SmallScreen(const Game& game, const Sheet& sheet)
-        : corner{sheet.width <= 800 ? 500 : 630, sheet.pen.y},
-          shrink(double(Height) * game.run.start.screenScale / sheet.height) {
-        const int width = Height * sheet.width / sheet.height;
+    ScreenThumbnail(const Game& game, const TextOverlay& overlay)
+        : corner{overlay.width <= 800 ? 500 : 630, overlay.pen.y},
+          scale(double(Height) * game.run.start.screenScale / overlay.height) {
+        const int width = Height * overlay.width / overlay.height;
         library::DrawBoxOutline({corner.x - 1, corner.y - 1, corner.x + width + 1, corner.y + Height + 1},
                                 {155, 155, 155});
     }
-    library::Point At(double x, double y) const { return {corner.x + int(x * shrink), corner.y + int(y * shrink)}; }
+    library::Point At(double x, double y) const { return {corner.x + int(x * scale), corner.y + int(y * scale)}; }
 
     void DrawBox(const PictureRecord& picture) const {
-        const auto [left, top] = At(picture.x.from, picture.y.from);
-        const auto [right, bottom] = At(picture.x.to, picture.y.to);
+        const auto [left, top] = At(picture.x.drawnFrom, picture.y.drawnFrom);
+        const auto [right, bottom] = At(picture.x.drawnTo, picture.y.drawnTo);
         const library::Rect destination = {left, top, right + 1, bottom + 1};
         library::DrawBox(destination, {205, 105, 105}, {.opacity = 120});
         library::DrawBoxOutline(destination, Outline);
@@ -132,7 +132,7 @@ public:
 
 private:
     const library::Point corner;
-    const double shrink;
+    const double scale;
 };
 
 struct Content {
@@ -154,13 +154,13 @@ Content ContentOf(Game& game, const PictureRecord& picture) {
 }
 
 // Each entry is four lines high.
-void DrawPictureEntry(Game& game, Sheet& sheet, const PictureRecord& picture) {
+void DrawPictureEntry(Game& game, TextOverlay& overlay, const PictureRecord& picture) {
     constexpr varn::Text anchors[] = {"LU", "Center", "LD", "RU", "RD", "Center U", "Center D"};
     using enum PropertyCode;
     const auto property = [&](PropertyCode which) { return picture.GetProperty(game, which); };
     const auto [kind, name] = ContentOf(game, picture);
-    const SmallScreen screen(game, sheet);
-    const int top = sheet.pen.y;
+    const ScreenThumbnail screen(game, overlay);
+    const int top = overlay.pen.y;
     if (picture.kind == PictureKind::Quad) {
         std::array<library::Point, 4> corners;
         for (size_t i = 0; i < corners.size(); ++i) {
@@ -168,81 +168,82 @@ void DrawPictureEntry(Game& game, Sheet& sheet, const PictureRecord& picture) {
             corners[i] = {property(PropertyCode(x)), property(PropertyCode(x + 1))};
         }
         const auto& [a, b, c, d] = corners;
-        sheet.Line(Localize("*ID: %d / LU[%d,%d] RU[%d,%d] LD[%d,%d] RD[%d,%d] / %s%s", picture.number, a.x, a.y, b.x,
-                            b.y, c.x, c.y, d.x, d.y, Localize(kind), name));
+        overlay.Line(Localize("*ID: %d / LU[%d,%d] RU[%d,%d] LD[%d,%d] RD[%d,%d] / %s%s", picture.number, a.x, a.y, b.x,
+                              b.y, c.x, c.y, d.x, d.y, Localize(kind), name));
         screen.DrawQuad(corners);
     } else {
         const size_t anchor = size_t(picture.anchor);
-        sheet.Line(Localize("*ID: %d / X:%d Y:%d [%s] Size=X:%d Y:%d / %s%s", picture.number, property(X), property(Y),
-                            anchor < std::size(anchors) ? Localize(anchors[anchor]) : std::string(), property(Width),
-                            property(Height), Localize(kind), name));
+        overlay.Line(Localize("*ID: %d / X:%d Y:%d [%s] Size=X:%d Y:%d / %s%s", picture.number, property(X),
+                              property(Y), anchor < std::size(anchors) ? Localize(anchors[anchor]) : std::string(),
+                              property(Width), property(Height), Localize(kind), name));
         screen.DrawBox(picture);
     }
-    sheet.Line(Localize("  Opacity:%d / Angle:%d / Zoom X%d%% Y%d%% / Frames left:%d(Delay:%d)", property(Opacity),
-                        property(Angle), property(ZoomX), property(ZoomY), std::max(picture.moveLeft, 0),
-                        picture.delayed.empty() ? 0 : picture.delayed[0].delay),
-               Grey);
-    sheet.Line(Localize("  Last shown by [%s] /  Last moved by [%s]", Describe(picture.shownBy, " Ev"),
-                        Describe(picture.movedBy, " MapEv")),
-               Grey);
-    const int y = sheet.pen.y + 4;
-    library::DrawLine({0, y}, {std::min(sheet.width - 30, 770), y}, {127, 127, 255});
-    sheet.pen.y = top + 4 * sheet.lineHeight;
+    overlay.Line(Localize("  Opacity:%d / Angle:%d / Zoom X%d%% Y%d%% / Frames left:%d(Delay:%d)", property(Opacity),
+                          property(Angle), property(ZoomX), property(ZoomY), std::max(picture.remainingFrames, 0),
+                          picture.delayed.empty() ? 0 : picture.delayed[0].delay),
+                 Grey);
+    overlay.Line(Localize("  Last shown by [%s] /  Last moved by [%s]", Describe(picture.shownBy, " Ev"),
+                          Describe(picture.movedBy, " MapEv")),
+                 Grey);
+    const int y = overlay.pen.y + 4;
+    library::DrawLine({0, y}, {std::min(overlay.width - 30, 770), y}, {127, 127, 255});
+    overlay.pen.y = top + 4 * overlay.lineHeight;
 }
 
-void DrawRunningScripts(Game& game, Sheet& sheet) {
+void DrawRunningScripts(Game& game, TextOverlay& overlay) {
     const auto heading = [&](const std::string& text) {
-        sheet.Text(text, Red);
-        sheet.pen.x = std::max(library::GetTextWidth(text + ' ', library::DefaultFont), 120);
+        overlay.Text(text, Red);
+        overlay.pen.x = std::max(library::GetTextWidth(text + ' ', library::DefaultFont), 120);
     };
     heading(Localize("[Running Parallel Common Events]"));
     for (const ParallelCommonEvent& event : game.now.scripts->parallel)
         if (event.interpreter && event.interpreter->Running())
-            sheet.Cell(library::FormatText("%d(%d),", event.commonEvent, event.interpreter->calls[0].Location().line));
+            overlay.Cell(
+                library::FormatText("%d(%d),", event.commonEvent, event.interpreter->calls[0].Location().line));
 
-    sheet.pen = {0, sheet.pen.y + 15};
+    overlay.pen = {0, overlay.pen.y + 15};
     heading(Localize("[Running Events]"));
     const auto calls = DescribeCalls(game.now.scripts->main);
     for (size_t first = 0; first < calls.size(); first += 4) {
         std::string text;
         for (size_t i = first; i < std::min(first + 4, calls.size()); ++i)
             text += calls[i] + (i + 1 < calls.size() ? " -> " : "");
-        sheet.Line(text);
-        sheet.pen.x = 10;
+        overlay.Line(text);
+        overlay.pen.x = 10;
     }
 }
 
-void DrawList(Sheet& sheet, varn::Text heading, const std::vector<std::string>& names) {
-    sheet.Line(Localize(heading), Red);
-    for (const std::string& name : names) sheet.Line(name);
+void DrawList(TextOverlay& overlay, varn::Text heading, const std::vector<std::string>& names) {
+    overlay.Line(Localize(heading), Red);
+    for (const std::string& name : names) overlay.Line(name);
 }
 
 }  // namespace
 
 void DrawDebugOverlay(Game& game) {
-    Sheet sheet(game, 12);
-    sheet.Darken(180);
+    TextOverlay overlay(game, 12);
+    overlay.Darken(180);
     const auto& pictures = game.state.pictures->pictures;
     const auto images = game.now.screen.images->Names();
     std::vector<std::string> sounds, sprites;
     for (int kind = SoundManager::Music; kind <= SoundManager::Effect; ++kind)
         std::ranges::move(game.sound->LoadedNames(kind), std::back_inserter(sounds));
     for (const auto& [name, graphic] : game.images->images) sprites.push_back(name);
-    sheet.Text(Localize("[Debug Data]    [Pictures %d(Images %d)] Sprites %d / [Sounds %d]", pictures.size(),
-                        images.size(), library::CountTextures(), sounds.size()));
+    overlay.Text(Localize("[Debug Data]    [Pictures %d(Images %d)] Sprites %d / [Sounds %d]", pictures.size(),
+                          images.size(), library::CountTextures(), sounds.size()));
 
-    sheet.pen = {0, 22};
-    DrawRunningScripts(game, sheet);
-    sheet.pen = {0, sheet.pen.y + 22};
-    DrawList(sheet, "[Loaded Pictures]", images);
-    sheet.pen.y += sheet.lineHeight;
-    DrawList(sheet, "[Loaded Sounds]", sounds);
-    sheet.pen = {320, 62};
-    DrawList(sheet, "[Loaded Sprites]", sprites);
+    overlay.pen = {0, 22};
+    DrawRunningScripts(game, overlay);
+    overlay.pen = {0, overlay.pen.y + 22};
+    DrawList(overlay, "[Loaded Pictures]", images);
+    overlay.pen.y += overlay.lineHeight;
+    DrawList(overlay, "[Loaded Sounds]", sounds);
+    overlay.pen = {320, 62};
+    DrawList(overlay, "[Loaded Sprites]", sprites);
 
-    sheet.Darken(120, 300);
-    sheet.pen = {0, 322};
-    for (const PictureRecord& picture : pictures) sheet.Cell(std::to_string(picture.number) + ",");
+    overlay.Darken(120, 300);
+    overlay.pen = {0, 322};
+    for (const PictureRecord& picture : pictures) overlay.Cell(std::to_string(picture.number) + ",");
 }
 
 void ShowPictureDebugPage(Game& game) {
@@ -255,18 +256,19 @@ void ShowPictureDebugPage(Game& game) {
     for (const PictureRecord& picture : game.state.pictures->pictures)
         if (!onlyUnderMouse || picture.GetProperty(game, PropertyCode::UnderMouse) == 1) pictures.push_back(&picture);
 
-    const int line = game.run.start.tileSize == 16 && game.run.start.screenScale == 1 ? 9 : 10;
-    Sheet sheet(game, line);
-    const int count = int(pictures.size()), perPage = std::max((sheet.height - 2 * line - 28) / (4 * line), 1);
+    const int lineHeight = game.run.start.tileSize == 16 && game.run.start.screenScale == 1 ? 9 : 10;
+    TextOverlay overlay(game, lineHeight);
+    const int count = int(pictures.size()),
+              perPage = std::max((overlay.height - 2 * lineHeight - 28) / (4 * lineHeight), 1);
     const int lastPage = std::max(count - 1, 0) / perPage;
     const auto draw = [&](int page) {
         const int first = page * perPage, end = std::min(first + perPage, count);
-        sheet.Begin();
-        sheet.Line(Localize("*Picture [Up down key, wheel: switch pages / Cancel,Ctrl: Exit]"), Yellow);
-        sheet.Line({});
-        for (int i = first; i < end; ++i) DrawPictureEntry(game, sheet, *pictures[size_t(i)]);
-        sheet.Text(Localize("****  %d / %d ****", end, count), Yellow);
-        sheet.Bar({sheet.width - 20, 5, sheet.width - 4, sheet.height - 5}, first, end, count);
+        overlay.Begin();
+        overlay.Line(Localize("*Picture [Up down key, wheel: switch pages / Cancel,Ctrl: Exit]"), Yellow);
+        overlay.Line({});
+        for (int i = first; i < end; ++i) DrawPictureEntry(game, overlay, *pictures[size_t(i)]);
+        overlay.Text(Localize("****  %d / %d ****", end, count), Yellow);
+        overlay.DrawScrollBar({overlay.width - 20, 5, overlay.width - 4, overlay.height - 5}, first, end, count);
         library::PresentFrame();
     };
 
@@ -297,7 +299,7 @@ std::vector<PageLine> DescribeVariables(Game& game) {
     constexpr int longestText = 32;
     const Database& database = game.now.system;
     std::vector<PageLine> lines;
-    const auto name = [&](int type, int entry) { return GetEntryName(NameDatabases(game), database, type, entry); };
+    const auto name = [&](int type, int entry) { return GetEntryName(GetNameDatabases(game), database, type, entry); };
     const Variables variables(game);
     const auto number = [&](VariableId id) { return variables.Number(id); };
     const auto text = [&](VariableId id) { return BeginningOf(SpellOutTokens(variables.Text(id)), longestText); };
@@ -327,23 +329,24 @@ std::vector<PageLine> DescribeVariables(Game& game) {
 }  // namespace
 
 void ShowSystemVariablePage(Game& game) {
-    constexpr int line = 10, column = 320;
+    constexpr int lineHeight = 10, column = 320;
     const std::vector<PageLine> lines = DescribeVariables(game);
     PageInput keys(game);
-    Sheet sheet(game, line);
-    const int right = std::max((sheet.width + 20) / column * column, column), bottom = sheet.height - 28;
+    TextOverlay overlay(game, lineHeight);
+    const int right = std::max((overlay.width + 20) / column * column, column), bottom = overlay.height - 28;
     const ScriptLocation location = game.now.scripts->main.Location();
     const int count = int(lines.size());
     for (int first = 0; first < count;) {
-        sheet.Begin();
-        if (!first) sheet.Line(Localize("Ev%d CommonEv%d %dline", location.event, location.commonEvent, location.line));
+        overlay.Begin();
+        if (!first)
+            overlay.Line(Localize("Ev%d CommonEv%d %dline", location.event, location.commonEvent, location.line));
         int next = first;
-        for (; next < count && sheet.pen.x < right; ++next) {
+        for (; next < count && overlay.pen.x < right; ++next) {
             const auto& [text, heading] = lines[size_t(next)];
-            sheet.Line(text, heading ? Yellow : White);
-            if (sheet.pen.y >= bottom) sheet.pen = {sheet.pen.x + column, 0};
+            overlay.Line(text, heading ? Yellow : White);
+            if (overlay.pen.y >= bottom) overlay.pen = {overlay.pen.x + column, 0};
         }
-        sheet.Bar({5, sheet.height - 10, sheet.width - 5, sheet.height}, first, next, count);
+        overlay.DrawScrollBar({5, overlay.height - 10, overlay.width - 5, overlay.height}, first, next, count);
         library::PresentFrame();
         first = next;
         do {

@@ -22,15 +22,15 @@
 namespace varn {
 namespace {
 
-constexpr int Width = 198, Height = 479, LeastRoom = 200;  // LeastRoom is the display width reserved for the window
-constexpr int ButtonWidth = 56, FootHeight = 29, Margin = 3, LineHeight = 13;
+constexpr int Width = 198, Height = 479, ReservedWidth = 200;  // ReservedWidth is space on the display
+constexpr int ButtonWidth = 56, FooterHeight = 29, Margin = 3, LineHeight = 13;
 constexpr size_t ShownBytes = 2000;
 constexpr int WheelStep = 40;  // a third of a notch scrolls by one line
 
-constexpr library::Color Background = {250, 250, 250}, Edge = {130, 130, 130}, Foot = {225, 225, 225}, Black;
+constexpr library::Color Background = {250, 250, 250}, Edge = {130, 130, 130}, Footer = {225, 225, 225}, Black;
 
 library::Rect ButtonIn(int width, int height) {
-    return {width - ButtonWidth, height - FootHeight + 1, width - 1, height - 1};
+    return {width - ButtonWidth, height - FooterHeight + 1, width - 1, height - 1};
 }
 
 // The contents are laid out in the desktop's logical units, so that they scale on a HiDPI display.
@@ -43,15 +43,15 @@ std::string_view EndOf(std::string_view text) {
     return text;
 }
 
-void DrawSheet(std::string_view text, int& linesBack, int width, int height) {
+void DrawContents(std::string_view text, int& linesBack, int width, int height) {
     const library::OwnedHandle font =
         library::MakeFont({.face = Localize("MS Gothic"), .size = 11, .smoothing = library::Smoothing::Plain})
             .ValueOr(-1);
-    const int foot = height - FootHeight;
-    library::DrawBox({0, 0, width, foot}, Background);
+    const int footerTop = height - FooterHeight;
+    library::DrawBox({0, 0, width, footerTop}, Background);
     const auto lines = platform::BreakLines(EndOf(text), width - 2 * Margin,
                                             [&](std::string_view line) { return library::GetTextWidth(line, font); });
-    const size_t rows = size_t(std::max(foot / LineHeight, 1));
+    const size_t rows = size_t(std::max(footerTop / LineHeight, 1));
     const size_t above = lines.size() - std::min(lines.size(), rows);
     linesBack = std::clamp(linesBack, 0, int(above));
     int y = 0;
@@ -64,7 +64,7 @@ void DrawSheet(std::string_view text, int& linesBack, int width, int height) {
         const int x = (area.left + area.right - library::GetTextWidth(label, font)) / 2;
         library::DrawText(label, {x, (area.top + area.bottom - LineHeight) / 2}, {.font = font, .color = Black});
     };
-    library::DrawBox({0, foot, width, height}, Foot);
+    library::DrawBox({0, footerTop, width, height}, Footer);
     library::DrawBox(button, Background);
     library::DrawBoxOutline(button, Edge);
     centre({0, button.top, button.left, button.bottom}, Localize(" F3:Debug Window On/Off"));
@@ -80,8 +80,9 @@ void DebugWindow::Open(Game& game) {
     const auto displays = platform::ListDisplays();
     const size_t display = size_t(owner->State().display);
     const auto pixels = [scale = owner->State().scale](int units) { return int(std::lround(units * scale)); };
-    const int right = display < displays.size() ? displays[display].area.right : inside.right + pixels(LeastRoom);
-    const int left = std::min(inside.right + frame.right + 2, right - pixels(LeastRoom)), top = inside.top - frame.top;
+    const int right = display < displays.size() ? displays[display].area.right : inside.right + pixels(ReservedWidth);
+    const int left = std::min(inside.right + frame.right + 2, right - pixels(ReservedWidth)),
+              top = inside.top - frame.top;
     window = platform::Window::Open({.title = Localize("Debug Window"),
                                      .width = pixels(Width),
                                      .height = pixels(Height),
@@ -98,27 +99,27 @@ void DebugWindow::Refresh(const Game& game) {
     if (!window) return;
     const platform::WindowState& state = window->State();
     if (state.closeRequested) return Close();
-    if (const int turned = (state.wheel - wheel) / WheelStep) {
-        wheel += turned * WheelStep;
-        linesBack += turned;
+    if (const int lines = (state.wheel - wheel) / WheelStep) {
+        wheel += lines * WheelStep;
+        linesBack += lines;
         changed = true;
     }
     if (std::exchange(bytes, game.run.debugText.size()) != bytes) {
         changed = true;
         linesBack = 0;
     }
-    if (!changed && exposed == state.exposed) return;
+    if (!changed && exposeCount == state.exposeCount) return;
     changed = false;
-    exposed = state.exposed;
+    exposeCount = state.exposeCount;
 
     const int width = ToUnits(state, state.clientArea.Width()), height = ToUnits(state, state.clientArea.Height());
-    const library::OwnedHandle sheet =
+    const library::OwnedHandle contents =
         library::MakeTexture({width, height}, {.format = library::TextureFormat::XRGB8, .renderTarget = true})
             .ValueOr(-1);
-    const library::DrawOn onSheet(sheet);
-    DrawSheet(game.run.debugText, linesBack, width, height);
-    if (const auto picture = library::ReadTexture(sheet))
-        window->ShowImage(reinterpret_cast<const uint32_t*>(picture->pixels), width, height, picture->pitch,
+    const library::DrawOn onContents(contents);
+    DrawContents(game.run.debugText, linesBack, width, height);
+    if (const auto image = library::ReadTexture(contents))
+        window->ShowImage(reinterpret_cast<const uint32_t*>(image->pixels), width, height, image->pitch,
                           {0, 0, state.clientArea.Width(), state.clientArea.Height()}, false);
 }
 

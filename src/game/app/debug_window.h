@@ -24,10 +24,10 @@ public:
 private:
     std::shared_ptr<platform::Window> window;  // null if closed
     bool changed = false;
-    size_t bytes = 0;                  // length of the text when it was last shown
-    unsigned exposed = 0, clicks = 0;  // the window's event counts when they were last handled
-    int wheel = 0;                     // likewise
-    int linesBack = 0;                 // lines scrolled back from the end
+    size_t bytes = 0;                      // length of the text when it was last shown
+    unsigned exposeCount = 0, clicks = 0;  // the window's event counts when they were last handled
+    int wheel = 0;                         // likewise
+    int linesBack = 0;                     // lines scrolled back from the end
 
     void SaveLog(Game& game);
 };

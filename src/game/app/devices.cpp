@@ -32,7 +32,7 @@ InputDevices ReadInputDevices() {
         devices.leftTrigger = triggers->leftTrigger, devices.rightTrigger = triggers->rightTrigger;
     devices.mouse = library::GetMousePosition();
     devices.mouseButtons = library::GetMouseButtons();
-    devices.wheel = library::TakeMouseWheelRotation(true);
+    devices.wheel = library::GetMouseWheelRotation(true);
     return devices;
 }
 

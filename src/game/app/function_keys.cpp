@@ -21,9 +21,9 @@
 namespace varn {
 namespace {
 
-void SkipMoreFrames(Game& game) { SetFrameSkip(game, (game.state.system.frameSkipLevel + 1) % 3); }
+void CycleFrameSkip(Game& game) { SetFrameSkip(game, (game.state.system.frameSkipLevel + 1) % 3); }
 
-void ChangeInformation(Game& game) { game.run.titleBar = {.showsRates = !game.run.titleBar.showsRates}; }
+void ToggleFrameRates(Game& game) { game.run.titleBar = {.showsRates = !game.run.titleBar.showsRates}; }
 
 void ToggleMouseLock(Game& game) {
     if (!game.run.mouse.allowed) return;
@@ -31,7 +31,7 @@ void ToggleMouseLock(Game& game) {
     game.run.titleBar = {};
 }
 
-void ToggleFrame(Game& game) { SetWindowMode(game, GetWindowMode() == Framed ? Frameless : Framed); }
+void ToggleWindowFrame(Game& game) { SetWindowMode(game, GetWindowMode() == Framed ? Frameless : Framed); }
 
 void ResetToTitle(Game& game) {
     if (!game.run.settings.f12Resets) return;
@@ -55,24 +55,24 @@ void TakeScreenshot(Game& game) {
 void ToggleLog(Game& game) { game.run.showsLog = !game.run.showsLog; }
 
 struct FunctionKey {
-    enum When { Always, Played, Tested, TestedWithShift, TestedWithoutShift };
+    enum When { Always, NormalPlay, TestPlay, TestPlayWithShift, TestPlayWithoutShift };
     Key key;
     int setting;  // the game setting that enables the key, or -1 for none
     When when;
-    void (*act)(Game& game);
+    void (*action)(Game& game);
 };
 constexpr FunctionKey FunctionKeys[] = {
-    {Key::F3, -1, FunctionKey::Tested, ToggleDebugWindow},
+    {Key::F3, -1, FunctionKey::TestPlay, ToggleDebugWindow},
     {Key::F4, BasicInfo::AllowF4, FunctionKey::Always, StepWindowSize},
-    {Key::F5, BasicInfo::AllowF5, FunctionKey::Always, SkipMoreFrames},
-    {Key::F6, -1, FunctionKey::Tested, ToggleLog},
-    {Key::F8, BasicInfo::AllowF8, FunctionKey::Always, ChangeInformation},
-    {Key::F7, -1, FunctionKey::Tested, ShowPictureDebugPage},
+    {Key::F5, BasicInfo::AllowF5, FunctionKey::Always, CycleFrameSkip},
+    {Key::F6, -1, FunctionKey::TestPlay, ToggleLog},
+    {Key::F8, BasicInfo::AllowF8, FunctionKey::Always, ToggleFrameRates},
+    {Key::F7, -1, FunctionKey::TestPlay, ShowPictureDebugPage},
     {Key::F9, -1, FunctionKey::Always, ToggleMouseLock},
-    {Key::F9, -1, FunctionKey::Tested, ShowSystemVariablePage},
-    {Key::F11, BasicInfo::AllowF11, FunctionKey::Played, ToggleFrame},
-    {Key::F11, -1, FunctionKey::TestedWithShift, ToggleFrame},
-    {Key::F11, -1, FunctionKey::TestedWithoutShift, ReloadGameData},
+    {Key::F9, -1, FunctionKey::TestPlay, ShowSystemVariablePage},
+    {Key::F11, BasicInfo::AllowF11, FunctionKey::NormalPlay, ToggleWindowFrame},
+    {Key::F11, -1, FunctionKey::TestPlayWithShift, ToggleWindowFrame},
+    {Key::F11, -1, FunctionKey::TestPlayWithoutShift, ReloadGameData},
     {Key::F12, BasicInfo::AllowF12, FunctionKey::Always, ResetToTitle},
     {Key::PrintScreen, BasicInfo::AllowScreenshot, FunctionKey::Always, TakeScreenshot},
     {Key::ScrollLock, BasicInfo::AllowScreenshot, FunctionKey::Always, TakeScreenshot},
@@ -88,7 +88,7 @@ void HandleFunctionKeys(Game& game) {
     for (const FunctionKey& key : FunctionKeys)
         if (input.KeyPressed(key.key) && applies[key.when] &&
             (key.setting < 0 || game.data.basic.settings[size_t(key.setting)]))
-            key.act(game);
+            key.action(game);
 }
 
 }  // namespace varn

@@ -46,12 +46,12 @@ LoadingImages::LoadingImages(const GameData& data)
 void LoadingScreen::Open(const LoadingImages& images) {
     next = library::GetMillisecondTime();
     std::string missing;
-    const auto take = [&](const LoadingImages::File& file) {
+    const auto makeTexture = [&](const LoadingImages::File& file) {
         if (!file.missing.empty()) missing += Localize("Cannot find  %s", file.missing) + "\n\n";
         return library::OwnedHandle(file.image ? library::MakeTexture(*file.image).ValueOr(-1) : -1);
     };
-    background = take(images.background);
-    gauge = take(images.gauge);
+    background = makeTexture(images.background);
+    gauge = makeTexture(images.gauge);
     if (missing.empty()) return;
     library::SetDefaultFontSize(14);
     library::DrawText(missing, {10, 120});
@@ -70,12 +70,12 @@ void LoadingScreen::Show(int progress, int darkness) {
     if (const auto size = library::GetTextureSize(background))
         library::DrawStretched(background, {0, 0, size->width * scale, size->height * scale});
     if (const auto size = library::GetTextureSize(gauge)) {
-        const bool light = basic.strings[BasicInfo::LoadingGauge].find(Light) != std::string::npos;
+        const bool additive = basic.strings[BasicInfo::LoadingGauge].find(Light) != std::string::npos;
         const int filled = size->width * progress / 100;
         const int x = basic.gaugeX * scale, y = basic.gaugeY * scale;
         library::DrawPartStretched(gauge, {0, 0, filled, size->height},
                                    {x, y, x + filled * scale, y + size->height * scale},
-                                   {.blend = light ? library::Blend::Add : library::Blend::Mix});
+                                   {.blend = additive ? library::Blend::Add : library::Blend::Mix});
     }
     if (darkness > 0) CoverScreen(darkness * 255 / 100);
     library::PresentFrame();
@@ -90,12 +90,12 @@ void LoadingScreen::FadeOut(std::initializer_list<int> darkness) {
 }
 
 void LoadingScreen::Fade(bool enabled, int progress, std::initializer_list<int> darkness) {
-    const bool hasPictures = background >= 0 || gauge >= 0;
-    if (!enabled || !hasPictures) return Show(progress);
+    const bool hasImages = background >= 0 || gauge >= 0;
+    if (!enabled || !hasImages) return Show(progress);
     // Count the time spent loading since the last fade towards this one, but leave enough for the fade to be visible.
-    constexpr int most = 2 * FrameMs;
+    constexpr int maxDelay = 2 * FrameMs;
     const int64_t now = library::GetMillisecondTime();
-    if (now - next > most) next = now - most;
+    if (now - next > maxDelay) next = now - maxDelay;
     const auto timeUntil = [](int64_t moment) {
         return int(std::max<int64_t>(moment - library::GetMillisecondTime(), 0));
     };
@@ -111,9 +111,9 @@ void LoadingScreen::Fade(bool enabled, int progress, std::initializer_list<int> 
 }
 
 std::string GameWindowTitle(const BasicInfo& basic) {
-    const std::string& own = basic.strings[BasicInfo::TitleTemplate];
-    return FillTitle(basic,
-                     own.empty() ? Localize("<TITLE><TITLE_PLUS>          F4:Change Display / F8:Change Info") : own);
+    const std::string& custom = basic.strings[BasicInfo::TitleTemplate];
+    return FillTitle(
+        basic, custom.empty() ? Localize("<TITLE><TITLE_PLUS>          F4:Change Display / F8:Change Info") : custom);
 }
 
 void ShowStartTitle(const BasicInfo& basic, int step) {

@@ -58,14 +58,14 @@ static void Draw(Game& game, StatusDisplay& status) {
 class ShaderWarmUp {
 public:
     void EndFrame(const Game& game, bool isNew, bool inTime) {
-        still = isNew ? 0 : still + 1;
-        idle = game.input.liveBits ? 0 : idle + 1;
-        const int milliseconds = still < 6 ? 6 : idle < 60 ? 100 : 1000;
+        staticFrames = isNew ? 0 : staticFrames + 1;
+        idleFrames = game.input.liveBits ? 0 : idleFrames + 1;
+        const int milliseconds = staticFrames < 6 ? 6 : idleFrames < 60 ? 100 : 1000;
         if (inTime) library::WarmUpDraw(milliseconds);
     }
 
 private:
-    int still = 0, idle = 0;  // drawn frames since the screen last changed, and since a button was last held
+    int staticFrames = 0, idleFrames = 0;  // drawn frames since the screen changed, and since a button was held
 };
 
 Outcome RunFrames(Game& game, StatusDisplay& status) {
@@ -87,13 +87,13 @@ Outcome RunFrames(Game& game, StatusDisplay& status) {
         std::ranges::rotate(now.frameTimesUs, now.frameTimesUs.end() - 1);
         now.frameTimesUs[0] = (platform::NowNanoseconds() - start) / 1000;
 
-        const bool isSeen = library::IsScreenVisible();
-        if (ShouldDraw(now, frame.draws && isSeen)) {
+        const bool isVisible = library::IsScreenVisible();
+        if (ShouldDraw(now, frame.draws && isVisible)) {
             Draw(game, status);
-            const bool isNew = library::SubmitFrame(), inTime = platform::NowNanoseconds() < frame.shown;
+            const bool isNew = library::SubmitFrame(), inTime = platform::NowNanoseconds() < frame.presentAt;
             library::PresentFrame(pacer, frame, start);
             warmUp.EndFrame(game, isNew, inTime);
-        } else if (!isSeen && now.outcome == Outcome::Continue) {
+        } else if (!isVisible && now.outcome == Outcome::Continue) {
             SkipFrame(game);
             status.UpdateTitle(game);
         }

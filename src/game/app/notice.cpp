@@ -33,12 +33,12 @@ static void ShowBanner(Game& game, std::string_view text, const std::function<bo
     const auto lines = platform::BreakLines(text, screen.width - 2 * Margin,
                                             [&](std::string_view line) { return library::GetTextWidth(line, font); });
     const int lineHeight = size * scale * 5 / 4, height = lineHeight * int(lines.size());
-    const int band = std::max(height + 2 * Margin, screen.height / 5), top = (screen.height - band) / 2;
+    const int bannerHeight = std::max(height + 2 * Margin, screen.height / 5), top = (screen.height - bannerHeight) / 2;
 
-    const library::DrawOn whole(library::BackScreen);
-    library::OwnedHandle under;  // restored afterwards, since another notice or a held screen may use this frame
-    Capture(under);
-    library::DrawBox({0, top, screen.width, top + band}, {0, 90, 0}, {.opacity = 180});
+    const library::DrawOn onBackScreen(library::BackScreen);
+    library::OwnedHandle coveredFrame;  // restored afterwards, since another notice or a held screen may use this frame
+    Capture(coveredFrame);
+    library::DrawBox({0, top, screen.width, top + bannerHeight}, {0, 90, 0}, {.opacity = 180});
     int y = (screen.height - height) / 2;
     for (const std::string& line : lines) {
         const int x = (screen.width - library::GetTextWidth(line, font)) / 2;
@@ -49,7 +49,7 @@ static void ShowBanner(Game& game, std::string_view text, const std::function<bo
 
     PageInput keys(game);
     for (bool released = false; keys.Next() && !(released && isDone(keys));) released |= !keys.AnyDown();
-    library::DrawTexture(under, {0, 0}, {.opaque = true});
+    library::DrawTexture(coveredFrame, {0, 0}, {.opaque = true});
 }
 
 void ShowNotice(Game& game, std::string_view text) { ShowBanner(game, text, &PageInput::AnyDown); }

@@ -14,8 +14,8 @@
 namespace varn {
 
 static bool IsPressedOrRepeating(const InputButton& button) {
-    constexpr int repeats = 13;  // repeat interval, in polls
-    return button.frames % repeats == 1;
+    constexpr int interval = 13;  // repeat interval, in polls
+    return button.frames % interval == 1;
 }
 
 PageInput::PageInput(Game& game) : input(game.input), game(game) {
@@ -46,8 +46,12 @@ bool PageInput::Next() {
 bool PageInput::Confirms() const {
     return IsPressedOrRepeating(input.confirm) || IsPressedOrRepeating(input.mouseButtons[0]);
 }
-bool PageInput::GoesDown() const { return IsPressedOrRepeating(input.sides[Input::Down]) || input.mouseWheel < 0; }
-bool PageInput::GoesUp() const { return IsPressedOrRepeating(input.sides[Input::Up]) || input.mouseWheel > 0; }
+bool PageInput::GoesDown() const {
+    return IsPressedOrRepeating(input.directionButtons[Input::Down]) || input.mouseWheel < 0;
+}
+bool PageInput::GoesUp() const {
+    return IsPressedOrRepeating(input.directionButtons[Input::Up]) || input.mouseWheel > 0;
+}
 
 bool PageInput::AnyDown() const {
     constexpr uint32_t directions = 15;  // an idle gamepad may report a direction as held

@@ -35,7 +35,7 @@ void DrawReloadNotice(const Game& game) {
         {294, "* Please note that the Variant Database is not updated."},
     };
     const library::FontSettings font = library::GetDefaultFont();
-    const library::DrawOn whole(library::BackScreen);
+    const library::DrawOn onBackScreen(library::BackScreen);
     library::SetDefaultFontSize(10);
     library::DrawBox({0, 0, game.run.start.screenWidth, game.run.start.screenHeight}, {0, 0, 0}, {.opacity = 180});
     for (const auto& line : lines) library::DrawText(Localize(line.text), {50, line.y}, {.color = {200, 200, 255}});
@@ -67,13 +67,13 @@ void ReloadGameData(Game& game) {
     game.sound->ResumeAfterLoad(game);
 
     Map& map = game.state.map;
-    const int x = map.x.display, y = map.y.display;
+    const int x = map.x.viewPosition, y = map.y.viewPosition;
     OpenMap(game, map.id);  // if the file is corrupt, the old map is kept
     BackdropSettings& fog = game.state.system.fog;
     SetBackdrop(game, fog, fog.number);
     PlayMapSound(game);
-    map.x.display = x;
-    map.y.display = y;
+    map.x.viewPosition = x;
+    map.y.viewPosition = y;
     game.now.screen.map = {};
     ShowScreen(game);  // any script that was holding the screen has ended
     game.now.reloadNoticeUntilMs = library::GetMillisecondTime() + NoticeMs;

@@ -82,39 +82,39 @@ void ApplyBasicData(Game& game) {
 // Applies the player's settings. If the previous start-up didn't finish, uses the safest options instead.
 void ApplySettings(Game& game) {
     game.run.settings = ReadSettings();
-    const bool careful = game.run.settings.starting, windowed = careful || game.run.settings.windowMode != FullScreen;
-    if (careful)
+    const bool safeMode = game.run.settings.starting, windowed = safeMode || game.run.settings.windowMode != FullScreen;
+    if (safeMode)
         ShowStartError(Localize("Starting up. Initializing."),
                        Localize("The game did not finish starting last time, so it will now run\r\nin a window without "
                                 "using the graphics card.\r\n\r\nIf this keeps happening, set \"SoftModeFlag=1\" in "
                                 "\"Game.ini\"\r\nto always run without the graphics card."));
-    const bool wantsDevice = game.run.settings.oldGpu;  // use OpenGL even if there is no GPU
-    game.run.start.softMode = careful || game.run.settings.softMode || (!wantsDevice && !platform::HasGpu());
+    const bool forceOpenGL = game.run.settings.oldGpu;  // use OpenGL even if there is no GPU
+    game.run.start.softMode = safeMode || game.run.settings.softMode || (!forceOpenGL && !platform::HasGpu());
     game.run.start.soundMask = game.run.settings.soundMask;
     if (game.run.start.softMode)
-        library::LogFormat("Using the software renderer because %s", careful ? "the last start-up did not finish"
+        library::LogFormat("Using the software renderer because %s", safeMode ? "the last start-up did not finish"
                                                                      : game.run.settings.softMode
                                                                          ? "Game.ini selects it"
                                                                          : "there is no GPU");
     library::SelectDisplay(game.run.settings.display > 0 ? game.run.settings.display - 1 : -1);
     library::ChangeWindowMode(windowed);
     using enum library::Renderer;
-    library::SelectRenderer(game.run.start.softMode ? Software : wantsDevice ? OpenGL2 : OpenGL3, !wantsDevice);
+    library::SelectRenderer(game.run.start.softMode ? Software : forceOpenGL ? OpenGL2 : OpenGL3, !forceOpenGL);
 }
 
 // Registers the fonts that the game ships in this folder.
 void AddFonts(const std::string& folder) {
     const auto files = library::ListFolder(folder);
-    int64_t room = platform::File::LargestWhole;  // fonts stay in memory, and sparse files can be huge at no cost
+    int64_t bytesLeft = platform::File::MaxWholeSize;  // fonts stay in memory, and sparse files can be huge at no cost
     for (const std::u32string_view ending : {U".TTF", U".TTC"})
         for (const auto& file : files) {
             if (file.isFolder || !platform::FoldName(file.name).ends_with(ending)) continue;
             const std::string path = folder + file.name;
-            if (library::GetFileSize(path) > room) {
+            if (library::GetFileSize(path) > bytesLeft) {
                 library::LogFormat("%s: Skipped because the fonts in one folder are limited to 1 GiB in total", path);
             } else if (const auto bytes = library::LoadOptionalFile(path)) {
                 platform::AddFont(*bytes, path);
-                room -= std::ssize(*bytes);
+                bytesLeft -= std::ssize(*bytes);
             }
         }
 }
@@ -141,7 +141,7 @@ public:
             if (std::this_thread::get_id() == thread)
                 Show(report);
             else
-                whileReading.push_back(report);
+                deferredReports.push_back(report);
         });
     }
     ~ReportsToPlayer() {
@@ -152,14 +152,14 @@ public:
     // Shows the reports from the loading thread, which must have finished. They are deferred because a separate message
     // box would be hidden behind the game's window.
     void ShowDeferred() {
-        for (const ErrorReport& report : std::exchange(whileReading, {})) Show(report);
+        for (const ErrorReport& report : std::exchange(deferredReports, {})) Show(report);
     }
 
     bool hadFatalError = false;
 
 private:
     Game& game;
-    std::vector<ErrorReport> whileReading;
+    std::vector<ErrorReport> deferredReports;
 
     void Show(const ErrorReport& report) {
         if (report.isFatal) hadFatalError = true;
@@ -214,8 +214,8 @@ bool Play(Game& game, ReportsToPlayer& reports, bool withDebugWindow) {
     if (withDebugWindow && GetWindowMode() != FullScreen) game.run.debugWindow->Open(game);
     game.run.settings.starting = false;  // the main loop writes this to the file
 
-    constexpr int anyTimeMs = 1000;
-    while (read.wait_for(std::chrono::seconds(0)) != std::future_status::ready && library::WarmUpDraw(anyTimeMs)) {
+    constexpr int maxWarmUpMs = 1000;
+    while (read.wait_for(std::chrono::seconds(0)) != std::future_status::ready && library::WarmUpDraw(maxWarmUpMs)) {
     }
     bool playable = read.get();
     reports.ShowDeferred();

@@ -22,14 +22,14 @@ constexpr int64_t Ms = 1000;  // one millisecond, in microseconds
 
 // Returns a bar with one mark per millisecond of frame time. Beyond 10 ms, each mark covers several milliseconds.
 std::string TimeBar(int64_t microseconds) {
-    constexpr int most = 21;
+    constexpr int maxMarks = 21;
     std::string bar = library::FormatText("%d.%dms", microseconds / Ms, microseconds % Ms / 100);
     int marks = 0;
     const auto add = [&](std::string_view mark) {
         bar += mark;
         ++marks;
     };
-    for (int64_t i = 0; i < microseconds / Ms && marks < most; ++i) {
+    for (int64_t i = 0; i < microseconds / Ms && marks < maxMarks; ++i) {
         if (i < 10)
             add("|");
         else if (i <= 25 && i % 3 == 0)
@@ -40,14 +40,14 @@ std::string TimeBar(int64_t microseconds) {
     return bar;
 }
 
-std::string AuthorTitle(const Game& game, int mostCommands) {
+std::string AuthorTitle(const Game& game, int maxCommands) {
     constexpr const char* skips[] = {"NoSkip", "Skipx2", "Skipx3"};
     const SystemState& system = game.state.system;
     const int64_t drawTime = game.now.drawTimeUs;
     return Localize("FPS[Screen%d=%I64d.%I64dms<%s>/Inner%d]MouseX%d Y%d/Sprite%d [(%d.%dk)Ev time]=%s",
                     system.drawnFps, drawTime / Ms, drawTime % Ms / 100, skips[system.frameSkipLevel],
                     system.measuredFps, game.input.mouseX, game.input.mouseY, library::CountTextures(),
-                    mostCommands / 1000, mostCommands % 1000 / 100,
+                    maxCommands / 1000, maxCommands % 1000 / 100,
                     TimeBar(*std::ranges::max_element(game.now.frameTimesUs)));
 }
 
@@ -112,11 +112,11 @@ void StatusDisplay::UpdateTitle(Game& game) {
         commandCounts[nextCount++ % commandCounts.size()] = game.now.commandsRun;
         return library::SetMainWindowTitle(AuthorTitle(game, *std::ranges::max_element(commandCounts)));
     }
-    const bool written = std::exchange(title.written, true);
+    const bool wasUpToDate = std::exchange(title.upToDate, true);
     if (title.showsRates) {
         const Rates now = {system.drawnFps, system.measuredFps, system.frameSkipLevel};
-        if (std::exchange(shown, now) != now || !written) library::SetMainWindowTitle(PlayerTitle(game));
-    } else if (!written) {
+        if (std::exchange(shownRates, now) != now || !wasUpToDate) library::SetMainWindowTitle(PlayerTitle(game));
+    } else if (!wasUpToDate) {
         library::SetMainWindowTitle(GameWindowTitle(game.data.basic) + SpellOutTokens(system.titleAddition));
     }
 }

@@ -26,7 +26,7 @@ private:
     struct Rates {
         int drawnFps = 60, updateFps = 60, skipLevel = -1;
         bool operator==(const Rates&) const = default;
-    } shown;
+    } shownRates;
     std::array<int, 5> commandCounts{};  // commands run in the last frames that updated the title
     size_t nextCount = 0;
 };

@@ -7,10 +7,10 @@
 
 namespace varn {
 
-struct Rule {
-    int first, low, high;
+struct SettingRange {
+    int initial, low, high;
 };
-static constexpr Rule SettingRules[] = {
+static constexpr SettingRange SettingRanges[] = {
     {32, 16, 48},                                                                          // TileSize
     {8, 4, 8},                                                                             // Facings
     {8, 0, 8},                                                                             // MoveDirections
@@ -38,10 +38,10 @@ static constexpr Rule SettingRules[] = {
     {1, 0, 3},                                                                             // LoadingFades
     {0, 0, 1},                                                                             // LoopPatterns
 };
-static_assert(std::size(SettingRules) == BasicInfo::SettingCount);
+static_assert(std::size(SettingRanges) == BasicInfo::SettingCount);
 
 BasicInfo::BasicInfo() {
-    std::ranges::transform(SettingRules, settings.begin(), &Rule::first);
+    std::ranges::transform(SettingRanges, settings.begin(), &SettingRange::initial);
     strings[Title] = "New Game Name";
 }
 
@@ -50,12 +50,12 @@ struct Number {
     int low, high;
 };
 
-// Serialises a list of numbers, each stored as a `Wire`. If the file's list is shorter, the remaining numbers are
+// Serialises a list of numbers, each with the type `Stored`. If the file's list is shorter, the remaining numbers are
 // unchanged; if it is longer, the extra ones are ignored.
-template <class Wire, class Archive>
+template <class Stored, class Archive>
 static void Numbers(Archive& a, std::span<const Number> numbers) {
-    std::vector<Wire> list;
-    for (const Number& number : numbers) list.push_back(Wire(number.value));
+    std::vector<Stored> list;
+    for (const Number& number : numbers) list.push_back(Stored(number.value));
     a(list);
     for (size_t i = 0; i < std::min(numbers.size(), list.size()); ++i)
         numbers[i].value = std::clamp<int>(list[i], numbers[i].low, numbers[i].high);
@@ -64,7 +64,7 @@ static void Numbers(Archive& a, std::span<const Number> numbers) {
 template <class Archive>
 static void BasicFields(Archive& a, BasicInfo& basic) {
     constexpr int any = 32767;
-    const Number first[] = {{basic.versionWord, -any, any},
+    const Number first[] = {{basic.editorVersion, -any, any},
                             {basic.screenWidth, 160, 4096},
                             {basic.screenHeight, 160, 4096},
                             {basic.gaugeX, -any, any},
@@ -76,7 +76,7 @@ static void BasicFields(Archive& a, BasicInfo& basic) {
     }
     std::vector<Number> settings;
     for (size_t i = 0; i < basic.settings.size(); ++i)
-        settings.push_back({basic.settings[i], SettingRules[i].low, SettingRules[i].high});
+        settings.push_back({basic.settings[i], SettingRanges[i].low, SettingRanges[i].high});
     int customTitle = basic.customTitle ? 1 : -1;
     const Number ints[] = {{customTitle, -1, 1}};
     std::vector<std::string> strings(basic.strings.begin(), basic.strings.end());

@@ -13,7 +13,7 @@ struct BasicInfo {
 
     static constexpr int NoVersion = 10000;  // the file specifies no version; treated as the newest
 
-    int versionWord = 22800;  // the editor's version
+    int editorVersion = 22800;
     int screenWidth = 640, screenHeight = 480;
     int gaugeX = 0, gaugeY = 0;                               // position of the loading gauge, in pixels
     int dataVersion = NoVersion;                              // version x 100
@@ -69,7 +69,7 @@ struct BasicInfo {
 
     BasicInfo();
 
-    varn::Language FirstLanguage() const { return LanguageOf(settings[CharacterSet] >= 2 ? 1 : settings[Language]); }
+    varn::Language InitialLanguage() const { return LanguageOf(settings[CharacterSet] >= 2 ? 1 : settings[Language]); }
 };
 void Fields(SaveReader& a, BasicInfo& basic);
 void Fields(SaveWriter& a, BasicInfo& basic);

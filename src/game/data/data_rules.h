@@ -6,21 +6,21 @@
 namespace varn {
 
 struct DataRules {
-    explicit DataRules(const BasicInfo& basic) : version(basic.dataVersion), editor(basic.versionWord) {}
+    explicit DataRules(const BasicInfo& basic) : version(basic.dataVersion), editorVersion(basic.editorVersion) {}
 
-    int version, editor;  // the data version, and the version of the editor that wrote the data
+    int version, editorVersion;  // the data version, and the version of the editor that wrote the data
 
     // Text
-    bool oldLines = version < 203;              // line heights ignore the screen scale, and empty lines have no height
-    int minFontSize = version < 220 ? 7 : 4;    // pixels
-    bool placeKeepsLineHeight = version < 220;  // "\ay" doesn't reset the line height
-    bool instantRuby = version < 230;           // ruby text appears at the same time as its base text
-    bool textsUpright = version < 230;          // text doesn't rotate with its picture
+    bool oldLineHeights = version < 203;      // line heights ignore the screen scale, and empty lines have no height
+    int minFontSize = version < 220 ? 7 : 4;  // pixels
+    bool positionKeepsLineHeight = version < 220;  // "\ay" doesn't reset the line height
+    bool instantRuby = version < 230;              // ruby text appears at the same time as its base text
+    bool unrotatedText = version < 230;            // text doesn't rotate with its picture
     // Choices
     bool oldestChoiceFrame = version < 228;  // the bottom edge of the frame is positioned differently
     bool oldChoiceLayout = version < 230;    // the frame and cursor are at fixed distances from the text
     // Pictures
-    bool oneZoom = version < 230;            // a rotated picture uses the same zoom on both axes
+    bool uniformZoom = version < 230;        // a rotated picture uses the same zoom on both axes
     bool hitByUnrotatedBox = version < 230;  // mouse hit tests use a rotated picture's unrotated rectangle
     bool untonedPictures = version < 306;    // the screen tone doesn't affect pictures between the map's layers
     // Characters and scripts
@@ -31,7 +31,7 @@ struct DataRules {
     bool oldVolumes = version < 211;  // uses a different volume curve
 
     // Loading a save resets system variables 49 and 50.
-    bool foreignEditor = editor < 22760 || editor > 22839;
+    bool foreignEditor = editorVersion < 22760 || editorVersion > 22839;
 };
 
 }  // namespace varn

@@ -57,10 +57,10 @@ static std::string NameAt(const std::vector<std::string>& names, int entry) {
 }
 
 void DataTable::Resize(int count) {
-    const int present = Count();
+    const int oldCount = Count();
     entries.resize(size_t(std::clamp(count, 0, Database::MaxEntries)), NewEntry());
-    for (int entry = present; entry < Count() && !rearranged; ++entry)
-        entries[size_t(entry)].name = NameAt(firstNames, entry);
+    for (int entry = oldCount; entry < Count() && !rearranged; ++entry)
+        entries[size_t(entry)].name = NameAt(loadedNames, entry);
     index.Invalidate();
 }
 bool DataTable::Insert(int at, int count) {
@@ -99,7 +99,7 @@ DataTable DataTable::Join(TableDefinition definition, TableContents contents) {
                        .entries = std::move(contents.entries),
                        .naming = definition.naming,
                        .namingTable = definition.namingTable,
-                       .firstNames = std::move(definition.entries)};
+                       .loadedNames = std::move(definition.entries)};
     for (size_t i = 0; i < std::min(table.fields.size(), definition.fields.size()); ++i) {
         table.fields[i].name = std::move(definition.fields[i].name);
         table.fields[i].initial = definition.fields[i].initial;
@@ -107,7 +107,7 @@ DataTable DataTable::Join(TableDefinition definition, TableContents contents) {
     for (int i = 0; i < table.Count(); ++i) {
         Entry& entry = table.entries[size_t(i)];
         Complete(entry, table.fields);
-        entry.name = NameAt(table.firstNames, i);
+        entry.name = NameAt(table.loadedNames, i);
     }
     return table;
 }
@@ -296,12 +296,12 @@ static Entry Convert(const DataTable& table, const DataTable& saved, int from) {
     return entry;
 }
 
-using MovedNames = std::vector<std::optional<std::vector<std::string>>>;  // indexed by table
+using RearrangedNames = std::vector<std::optional<std::vector<std::string>>>;  // indexed by table
 
 bool ReadChangeable(SaveReader& reader, Database& database) {
     uint8_t marker = 0;
     std::vector<TableContents> contents;
-    MovedNames names;
+    RearrangedNames names;
     reader(marker, contents);
     reader.Since(138, names);
     if (!reader.Ok() || !Valid(contents)) return false;
@@ -319,7 +319,7 @@ bool ReadChangeable(SaveReader& reader, Database& database) {
         DataTable& table = database.Edit(i);
         table.rearranged = names[size_t(i)].has_value();
         table.index.Invalidate();
-        const auto& ownNames = table.rearranged ? *names[size_t(i)] : table.firstNames;
+        const auto& ownNames = table.rearranged ? *names[size_t(i)] : table.loadedNames;
         for (int entry = 0; entry < table.Count(); ++entry) table.entries[size_t(entry)].name = NameAt(ownNames, entry);
     }
     return true;
@@ -327,7 +327,7 @@ bool ReadChangeable(SaveReader& reader, Database& database) {
 
 // Writes the same format as `TableContents`, without copying the entries.
 void WriteChangeable(SaveWriter& writer, const Database& database) {
-    MovedNames names;
+    RearrangedNames names;
     writer(uint8_t(111), uint32_t(database.tables.size()));
     for (const auto& table : database.tables) {
         writer(CodesOf(table->fields), table->entries);

@@ -45,10 +45,10 @@ struct DataTable {
     std::vector<Field> fields;
     std::vector<Entry> entries;
     Naming naming = OwnNames;
-    int namingTable = 0;                  // the table from which the names are borrowed
-    std::vector<std::string> firstNames;  // the entries' own names as loaded, by index; valid until `rearranged` is set
-    bool rearranged = false;              // scripts have inserted or removed entries
-    NameIndex index;                      // for looking up entries by name
+    int namingTable = 0;                   // the table from which the names are borrowed
+    std::vector<std::string> loadedNames;  // the entries' own names in the file; valid until `rearranged` is set
+    bool rearranged = false;               // scripts have inserted or removed entries
+    NameIndex index;                       // for looking up entries by name
 
     int Count() const { return int(entries.size()); }
     bool HasField(int field) const { return field >= 0 && size_t(field) < fields.size(); }
@@ -158,7 +158,7 @@ constexpr Column BackdropImage = {Backdrops, 0}, BackdropX = {Backdrops, 1}, Bac
 
 // The fields common to Music, AmbientSounds and SoundEffects. The third number is the loop start, or the key shift of a
 // MIDI file.
-enum SoundField { SoundFile, SoundVolume, SoundTempo, SoundThird };
+enum SoundField { SoundFile, SoundVolume, SoundTempo, SoundLoopStartOrKey };
 }  // namespace sys
 
 bool Exists(const Database& database, Cell cell);

@@ -10,26 +10,26 @@
 
 namespace varn {
 
-static ErrorPresenter present;
-static std::function<std::string()> locate;
+static ErrorPresenter errorPresenter;
+static std::function<std::string()> errorLocator;
 static std::string lastText;
-static std::atomic<int> reports;
-static std::atomic<bool> fileIsGone;
+static std::atomic<int> reportCount;
+static std::atomic<bool> nextFileReportIsFatal;
 
-void SetErrorPresenter(ErrorPresenter presenter) { present = std::move(presenter); }
-void SetErrorLocator(std::function<std::string()> locator) { locate = std::move(locator); }
-std::string GetErrorLocationText() { return locate ? locate() : std::string(); }
+void SetErrorPresenter(ErrorPresenter presenter) { errorPresenter = std::move(presenter); }
+void SetErrorLocator(std::function<std::string()> locator) { errorLocator = std::move(locator); }
+std::string GetErrorLocationText() { return errorLocator ? errorLocator() : std::string(); }
 std::string GetLastErrorText() { return lastText; }
-int CountReports() { return reports; }
+int CountReports() { return reportCount; }
 
 static void Report(const ErrorReport& report) {
     const std::string lines = report.caption.empty() ? report.text : report.caption + "\n" + report.text;
     const std::string plain = ReplaceAll(lines, "\r", ""), log = ReplaceAll(plain, "\n", "\r\n") + "\r\n\r\n";
     (void)GameFolder().Append("Game_ErrorLog.txt", std::as_bytes(std::span(log)));
     library::LogFormat("%s", plain);
-    ++reports;
-    if (present)
-        present(report);
+    ++reportCount;
+    if (errorPresenter)
+        errorPresenter(report);
     else
         std::fprintf(stderr, "%s\n", lines.c_str());
 }
@@ -45,9 +45,9 @@ void ShowErrorBox(std::string_view line1, std::string_view line2, std::string_vi
     Report({{}, std::move(text)});
 }
 
-void MakeNextFileReportFatal() { fileIsGone = true; }
+void MakeNextFileReportFatal() { nextFileReportIsFatal = true; }
 void ReportFile(std::string_view caption, std::string_view text) {
-    Report({std::string(caption), std::string(text), fileIsGone.exchange(false)});
+    Report({std::string(caption), std::string(text), nextFileReportIsFatal.exchange(false)});
 }
 
 }  // namespace varn

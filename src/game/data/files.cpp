@@ -11,10 +11,10 @@
 
 namespace varn {
 
-static constexpr std::array<char, 4> ProductWord = {'V', 'A', 'R', 'N'};
+static constexpr std::array<char, 4> Signature = {'V', 'A', 'R', 'N'};
 
 struct DataFileHeader {
-    std::array<char, 4> word;
+    std::array<char, 4> signature;
     char kind;
     char encoding;  // 'U' means strings are UTF-8; anything else means the game's code page
     uint16_t version;
@@ -31,15 +31,15 @@ void ScrambleFileBuffer(std::span<std::byte> bytes, std::array<uint8_t, 3> seeds
     const uint32_t key = uint32_t(seeds[0] | seeds[1] << 8 | seeds[2] << 16);
     if (key == 0) return;
     // Each 32-bit little-endian word i, counted from the start of `bytes`, is XORed with Mix(key + i * GoldenRatio).
-    const auto change = [&](size_t at, size_t size) {
+    const auto scramble = [&](size_t at, size_t size) {
         uint32_t word = 0;
         std::memcpy(&word, &bytes[at], size);
         word ^= Mix(key + uint32_t(at / 4) * GoldenRatio);
         std::memcpy(&bytes[at], &word, size);
     };
     const size_t tail = bytes.size() % 4, whole = bytes.size() - tail;
-    for (size_t at = 0; at < whole; at += 4) change(at, 4);
-    if (tail) change(whole, tail);
+    for (size_t at = 0; at < whole; at += 4) scramble(at, 4);
+    if (tail) scramble(whole, tail);
 }
 
 static uint32_t CheckSum(std::span<const uint8_t> bytes) { return libdeflate_crc32(0, bytes.data(), bytes.size()); }
@@ -67,16 +67,16 @@ static bool RenameBroken(std::string_view path) {
 }
 
 // A running game can continue without a map or a ".common" file, but needs every other kind.
-static bool IsNeeded(char kind) { return kind != 'M' && kind != 'E'; }
+static bool IsRequired(char kind) { return kind != 'M' && kind != 'E'; }
 
 bool HasDataFileSignature(std::span<const std::byte> file) {
     DataFileHeader header;
     if (file.size() < sizeof header) return false;
     std::memcpy(&header, file.data(), sizeof header);
-    return header.word == ProductWord;
+    return header.signature == Signature;
 }
 
-enum class Error { None, Missing, Corrupt, Newer, WrongSum };
+enum class Error { None, Missing, Corrupt, Newer, WrongChecksum };
 
 static Error ReadOnce(std::string_view path, char kind, FileBody& body) {
     auto file = library::LoadOptionalFile(path);
@@ -84,13 +84,13 @@ static Error ReadOnce(std::string_view path, char kind, FileBody& body) {
     DataFileHeader header;
     if (file->size() < sizeof header) return Error::Corrupt;
     std::memcpy(&header, file->data(), sizeof header);
-    if (header.word != ProductWord || header.kind != kind) return Error::Corrupt;
+    if (header.signature != Signature || header.kind != kind) return Error::Corrupt;
     if (header.version > FormatVersion) return Error::Newer;
     body.file = std::move(*file);
-    const auto clear = std::span(body.file).subspan(sizeof header);
-    ScrambleFileBuffer(clear, header.seeds);
-    body.bytes = {reinterpret_cast<const uint8_t*>(clear.data()), clear.size()};
-    if (CheckSum(body.bytes) != header.checkSum) return Error::WrongSum;
+    const auto contents = std::span(body.file).subspan(sizeof header);
+    ScrambleFileBuffer(contents, header.seeds);
+    body.bytes = {reinterpret_cast<const uint8_t*>(contents.data()), contents.size()};
+    if (CheckSum(body.bytes) != header.checkSum) return Error::WrongChecksum;
     body.version = header.version;
     body.decode = FindTextDecoder(header.version, header.encoding == 'U');
     return Error::None;
@@ -99,18 +99,18 @@ static Error ReadOnce(std::string_view path, char kind, FileBody& body) {
 platform::Result<FileBody> ReadFileBody(std::string_view path, char kind, const FileErrorTexts& texts) {
     FileBody body;
     Error error = ReadOnce(path, kind, body);
-    if (error == Error::WrongSum) error = ReadOnce(path, kind, body);  // a write may have been in progress
+    if (error == Error::WrongChecksum) error = ReadOnce(path, kind, body);  // a write may have been in progress
     Text text;
     switch (error) {
         case Error::None: return body;
         case Error::Missing: text = texts.missing; break;
         case Error::Corrupt: text = texts.corrupt; break;
         case Error::Newer: text = "This file was made for a newer version of this program.\r\n\r\n %s"; break;
-        case Error::WrongSum:
+        case Error::WrongChecksum:
             text = FileErrorTexts().corrupt;
             if (!RenameBroken(path)) break;
             text = "The file %s may have been altered or damaged.\nIt has been renamed.";
-            if (IsNeeded(kind)) MakeNextFileReportFatal();
+            if (IsRequired(kind)) MakeNextFileReportFatal();
     }
     return platform::Error{Localize(text, path)};
 }
@@ -122,7 +122,7 @@ std::optional<FileBody> PeekFileBody(std::string_view path, char kind) {
 }
 
 bool WriteFileBody(std::string_view path, char kind, std::span<const uint8_t> bytes) {
-    DataFileHeader header = {ProductWord, kind, 'U', FormatVersion, {}, 0, CheckSum(bytes)};
+    DataFileHeader header = {Signature, kind, 'U', FormatVersion, {}, 0, CheckSum(bytes)};
     // The seeds are derived from the checksum, so that identical contents produce identical files.
     const uint32_t seed = header.checkSum & 0xFFFFFF ? header.checkSum : 1;
     header.seeds = {uint8_t(seed), uint8_t(seed >> 8), uint8_t(seed >> 16)};

@@ -29,7 +29,7 @@ bool Valid(const TileSetList& sets) {
 }
 
 bool Valid(const MapData& map) {
-    if (!MapData::IsSide(map.width) || !MapData::IsSide(map.height)) return false;
+    if (!MapData::IsValidSize(map.width) || !MapData::IsValidSize(map.height)) return false;
     for (const auto& layer : map.layers)
         if (layer.size() != size_t(map.width) * size_t(map.height) ||
             std::ranges::any_of(layer, [](int cell) { return cell < 0; }))
@@ -39,7 +39,7 @@ bool Valid(const MapData& map) {
         if (event->id <= last || event->id > MapEvent::MaxId) return false;
         last = event->id;
         for (const EventPage& page : event->pages)
-            if (page.start.kind > StartCondition::EventTouch || !AreCommandsValid(page.commands)) return false;
+            if (page.start.trigger > StartCondition::EventTouch || !AreCommandsValid(page.commands)) return false;
     }
     return true;
 }
@@ -66,14 +66,14 @@ platform::Result<> LoadBasicInfo(GameData& data, std::string_view path) {
     const int before = data.basic.dataVersion;  // the file is re-read for each title screen; warn only once
     data.basic = *std::move(read);
     data.rules = DataRules(data.basic);
-    SetLanguage(data.basic.FirstLanguage());
-    const int version = data.basic.dataVersion, known = BasicInfo::RuntimeVersion;
-    if (version > known && version != BasicInfo::NoVersion && version != before) {
+    SetLanguage(data.basic.InitialLanguage());
+    const int version = data.basic.dataVersion, supported = BasicInfo::RuntimeVersion;
+    if (version > supported && version != BasicInfo::NoVersion && version != before) {
         const auto name = [](int number) { return library::FormatText("%d.%02d", number / 100, number % 100); };
         ReportFile(Localize("Error"),
                    Localize("This game was made for a newer version of this program\r\nand may not work "
                             "correctly.\r\n\r\nGame version: %s\r\nProgram version: %s",
-                            name(version), name(known)));
+                            name(version), name(supported)));
     }
     return {};
 }
@@ -94,10 +94,10 @@ int MapData::FindEventIndex(int event) const {
 static platform::Result<Database> LoadDatabase(const GameData& data, Database::Kind kind) {
     static constexpr std::string_view names[] = {"DataBase", "CDataBase", "SysDataBase"};
     const std::string name(names[kind]);
-    const bool first = !data.databases[kind];  // the game can't start without it
-    const FileErrorTexts texts = {first ? Text("The game will close because a database file could not be "
-                                               "read.\n\r\n\r%s\r\nPlease check that this file exists")
-                                        : Text("Cannot find database file \n%s"),
+    const bool required = !data.databases[kind];  // the game can't start without it
+    const FileErrorTexts texts = {required ? Text("The game will close because a database file could not be "
+                                                  "read.\n\r\n\r%s\r\nPlease check that this file exists")
+                                           : Text("Cannot find database file \n%s"),
                                   "The database file\n%s\nis corrupted, or its version may be too old."};
     auto definitions = LoadBasic<std::vector<TableDefinition>>(data, name + ".project", 'P', texts);
     if (!definitions) return definitions.GetError();

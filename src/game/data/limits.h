@@ -29,7 +29,7 @@ constexpr int Pixels = 500000;     // a position, distance or size; larger than 
 constexpr int Frames = 100000000;  // a duration: 19 days
 constexpr int Percent = 1000000;
 
-constexpr int Clamp(int value, int most) { return std::clamp(value, -most, most); }
+constexpr int Clamp(int value, int limit) { return std::clamp(value, -limit, limit); }
 
 }  // namespace limits
 }  // namespace varn

@@ -16,7 +16,7 @@ public:
     // the name of entry i, for all `count` entries.
     int Find(std::string_view name, int count, int end, auto nameOf) const {
         constexpr int fewEntries = 16, fewLookups = 4;
-        if (table && std::ssize(table->before) != count) Invalidate();
+        if (table && std::ssize(table->previous) != count) Invalidate();
         if (!table && (count <= fewEntries || ++lookups <= fewLookups)) {
             int at = std::min(count, end) - 1;
             while (at >= 0 && nameOf(at) != name) --at;
@@ -24,7 +24,7 @@ public:
         }
         if (!table) table = std::make_shared<const Table>(count, nameOf);
         int at = table->Last(name);
-        while (at >= 0 && (at >= end || nameOf(at) != name)) at = table->before[size_t(at)];
+        while (at >= 0 && (at >= end || nameOf(at) != name)) at = table->previous[size_t(at)];
         return at;
     }
     void Invalidate() const {  // call when the names have changed
@@ -33,12 +33,12 @@ public:
     }
 
 private:
-    // A hash table. Entries that share a bucket in `last` are chained through `before`, from last to first.
+    // A hash table. Entries that share a bucket in `last` are chained through `previous`, from last to first.
     struct Table {
-        std::vector<int> last, before;
+        std::vector<int> last, previous;
 
         Table(int count, auto nameOf) : last(std::bit_ceil(size_t(count)), -1) {
-            for (int i = 0; i < count; ++i) before.push_back(std::exchange(last[Bucket(nameOf(i))], i));
+            for (int i = 0; i < count; ++i) previous.push_back(std::exchange(last[Bucket(nameOf(i))], i));
         }
         size_t Bucket(std::string_view name) const { return std::hash<std::string_view>()(name) & (last.size() - 1); }
         int Last(std::string_view name) const { return last[Bucket(name)]; }

@@ -62,18 +62,18 @@ static fs::path StoredPath(std::string_view path) {
 static std::optional<fs::path> FollowLinks(std::string_view path) {
     const fs::path stored = StoredPath(path);
     std::error_code error;
-    if (fs::path whole = fs::weakly_canonical(stored, error); !error) return whole;
+    if (fs::path canonical = fs::weakly_canonical(stored, error); !error) return canonical;
     if (fs::status_known(fs::status(stored, error))) return std::nullopt;
     return stored.lexically_normal();
 }
 
 static bool IsInside(const std::optional<fs::path>& folder, std::string_view path) {
-    const auto lies = [&folder](std::string_view path) {
-        const auto whole = FollowLinks(path);
-        return folder && whole && std::ranges::mismatch(*folder, *whole).in1 == folder->end();
+    const auto isInFolder = [&folder](std::string_view path) {
+        const auto canonical = FollowLinks(path);
+        return folder && canonical && std::ranges::mismatch(*folder, *canonical).in1 == folder->end();
     };
-    const std::string_view cut = platform::TrimPathEnd(path);  // a lookup may find this name instead
-    return lies(path) && (cut.size() == path.size() || lies(cut));
+    const std::string_view trimmed = platform::TrimPathEnd(path);  // a lookup may find this name instead
+    return isInFolder(path) && (trimmed.size() == path.size() || isInFolder(trimmed));
 }
 
 bool IsSafeRelativePath(std::string_view path) {
@@ -89,20 +89,20 @@ static bool IsLink(std::string_view path) {
 }
 
 // The target of the data folder's link when it was accepted. Scripts can redirect it by deleting and creating files.
-static std::optional<fs::path> linkedData;
+static std::optional<fs::path> linkedDataFolder;
 
 bool AllowDataFolder(const std::string& dataFolder, bool isPacked) {
-    linkedData.reset();
+    linkedDataFolder.reset();
     if (!IsLink(dataFolder) || IsInside(FollowLinks(GamePath()), dataFolder)) return true;
-    const auto behind = FollowLinks(dataFolder);
-    if (isPacked || IsInside(behind, GamePath())) return false;
-    linkedData = behind;
+    const auto target = FollowLinks(dataFolder);
+    if (isPacked || IsInside(target, GamePath())) return false;
+    linkedDataFolder = target;
     return true;
 }
 
 bool IsInsideGameFolder(const std::string& dataFolder, std::string_view path) {
     return IsInside(FollowLinks(GamePath()), path) ||
-           IsInside(IsLink(dataFolder) ? linkedData : FollowLinks(dataFolder), path);
+           IsInside(IsLink(dataFolder) ? linkedDataFolder : FollowLinks(dataFolder), path);
 }
 
 std::string DataPath(const std::string& dataFolder, std::string_view name) {
@@ -132,12 +132,12 @@ static bool IsDataFile(std::string_view path, std::span<const std::string_view> 
         return true;
     // An unreadable file may be a data file too. Check existence before opening, as a new save may appear in between.
     const bool exists = platform::FileExists(GamePath() + std::string(path));
-    const auto old = GameFolder().OpenFile(path);
-    if (!old) return exists;
-    if (library::IsKeyFile(*old)) return true;
+    const auto existing = GameFolder().OpenFile(path);
+    if (!existing) return exists;
+    if (library::IsKeyFile(*existing)) return true;
     std::array<std::byte, 16> head;
-    const auto known = std::span(head).first(old->ReadAt(0, head));
-    return HasDataFileSignature(known) || known.size() < std::min(size_t(old->Size()), head.size());
+    const auto header = std::span(head).first(existing->ReadAt(0, head));
+    return HasDataFileSignature(header) || header.size() < std::min(size_t(existing->Size()), head.size());
 }
 
 // Returns whether the file exists and is a script or ELF executable, regardless of its name.

@@ -29,8 +29,8 @@ void Fields(Archive& a, MoveCommand& command) {
 struct MoveRoute {
     enum Kind : uint8_t { Stationary, Custom, Random, TowardHero };
     enum Option : uint8_t {
-        Steps = 1,  // animates while standing still
-        Walks = 2,  // animates while moving
+        AnimatesStanding = 1,
+        AnimatesMoving = 2,
         DirectionFixed = 4,
         Through = 8,
         TopPriority = 0x10,
@@ -44,7 +44,7 @@ struct MoveRoute {
     uint8_t animationSpeed = 3;  // 0 to 6
     uint8_t speed = 3;           // 0 to 6; the game's step table converts it to pixels per frame
     uint8_t frequency = 3;       // idles for 20 x frequency² frames between autonomous moves; 0 means no pause
-    uint8_t options = Steps | Walks;
+    uint8_t options = AnimatesStanding | AnimatesMoving;
     uint8_t flags = SkipBlocked;
     std::vector<MoveCommand> commands;
 };
@@ -100,17 +100,17 @@ void Fields(Archive& a, Condition& condition) {
 
 // The trigger and conditions of a page or a common event.
 struct StartCondition {
-    enum PageKind : uint8_t { ConfirmKey, Auto, Parallel, HeroTouch, EventTouch };
-    enum CommonKind : uint8_t { OnlyCalled, Automatic, ParallelWhile, ParallelAlways };
+    enum PageTrigger : uint8_t { ConfirmKey, Auto, Parallel, HeroTouch, EventTouch };
+    enum CommonEventTrigger : uint8_t { OnlyCalled, Automatic, ParallelWhile, ParallelAlways };
 
-    uint8_t kind = 0;            // a PageKind or a CommonKind
-    std::vector<Condition> all;  // all of these must hold
+    uint8_t trigger = 0;                // a PageTrigger or a CommonEventTrigger
+    std::vector<Condition> conditions;  // all of these must hold
 
-    int OfCommonEvent() const { return kind & 15; }  // the higher bits aren't part of the trigger
+    int GetCommonEventTrigger() const { return trigger & 15; }  // the higher bits aren't part of the trigger
 };
 template <class Archive>
 void Fields(Archive& a, StartCondition& start) {
-    a(start.kind, start.all);
+    a(start.trigger, start.conditions);
 }
 
 // Returns whether all conditions hold. `getInt` reads a VariableId. Self variables are those of map event `event`; if
@@ -121,7 +121,7 @@ bool ConditionsHold(const StartCondition& start, int event, GetInt getInt) {
     const auto read = [&](VariableId id) {
         return getInt(isOwn(id) ? EventSelfId(event, DecodeVariableId(id).index) : id);
     };
-    return std::ranges::all_of(start.all, [&](const Condition& condition) {
+    return std::ranges::all_of(start.conditions, [&](const Condition& condition) {
         if (event < 0 && (isOwn(condition.variable) || isOwn(condition.value))) return false;
         return Holds(read(condition.variable), condition.compare, read(condition.value));
     });
@@ -138,13 +138,13 @@ struct EventPage {
     StartCondition start;
     MoveRoute route;
     CommandList commands;
-    uint8_t shadow = 0xFF;       // entry in system database type 9, or 0xFF for none
-    uint8_t hitX = 0, hitY = 0;  // extends the hit area on each side, in half tiles
+    uint8_t shadow = 0xFF;                   // entry in system database type 9, or 0xFF for none
+    uint8_t hitMarginX = 0, hitMarginY = 0;  // extends the hit area on each side, in half tiles
 };
 template <class Archive>
 void Fields(Archive& a, EventPage& page) {
     a(page.tile, page.graphic, page.direction, page.pattern, page.opacity, page.blend, page.start, page.route,
-      page.commands, page.shadow, page.hitX, page.hitY);
+      page.commands, page.shadow, page.hitMarginX, page.hitMarginY);
 }
 
 struct MapEvent {
@@ -163,7 +163,7 @@ void Fields(Archive& a, MapEvent& event) {
 struct MapData {
     static constexpr int EmptyCell = 100000;
 
-    static constexpr bool IsSide(int cells) { return cells >= 1 && cells <= 2000; }
+    static constexpr bool IsValidSize(int cells) { return cells >= 1 && cells <= 2000; }
 
     std::string name;
     int tileset = 0;              // index into the tileset list

@@ -35,27 +35,27 @@ public:
 
     // Adds a command that opens a block, such as Loop or Switch. Close the block with End.
     ScriptWriter& Open(Code code, std::vector<int> numbers = {}, std::vector<std::string> texts = {}) {
-        return Do(code, std::move(numbers), std::move(texts)).In();
+        return Do(code, std::move(numbers), std::move(texts)).Indent();
     }
-    ScriptWriter& When(const std::vector<Condition>& all) {
+    ScriptWriter& If(const std::vector<Condition>& conditions) {
         std::vector<int> numbers = {1};  // a single case, taken if all conditions hold
-        for (const Condition& condition : all)
+        for (const Condition& condition : conditions)
             numbers.insert(numbers.end(), {condition.variable, int(condition.compare), condition.value});
         return Open(Code::If, std::move(numbers));
     }
-    ScriptWriter& When(int left, Compare compare, int right) { return When({{left, compare, right}}); }
+    ScriptWriter& If(int left, Compare compare, int right) { return If({{left, compare, right}}); }
     ScriptWriter& Ask(std::vector<std::string> lines, int cancel = -1) {
         return Open(Code::Choices, {cancel}, std::move(lines));
     }
-    ScriptWriter& Case(int number) { return Out().Do(Code::Case, {number}).In(); }
-    ScriptWriter& Else() { return Out().Do(Code::Else).In(); }
-    ScriptWriter& End() { return Out().Do(Code::End); }
+    ScriptWriter& Case(int number) { return Unindent().Do(Code::Case, {number}).Indent(); }
+    ScriptWriter& Else() { return Unindent().Do(Code::Else).Indent(); }
+    ScriptWriter& End() { return Unindent().Do(Code::End); }
 
     operator CommandList() const { return List(lines); }
 
 private:
-    ScriptWriter& In() { return ++indent, *this; }
-    ScriptWriter& Out() { return --indent, *this; }
+    ScriptWriter& Indent() { return ++indent, *this; }
+    ScriptWriter& Unindent() { return --indent, *this; }
 
     std::vector<EventCommand> lines;
     int indent = 0;

@@ -24,9 +24,9 @@ constexpr int FormatVersion = 138;  // applies to all saves and data files that 
 template <class T>
 concept Plain = std::is_arithmetic_v<T> || std::is_enum_v<T>;
 
-// The numbers in a length-prefixed section (see `Sized`). Each is stored in 32 bits, regardless of its type.
+// The numbers in a length-prefixed section (see `Section`). Each is stored in 32 bits, regardless of its type.
 template <bool Reads>
-class PartNumbers {
+class SectionNumbers {
 public:
     std::vector<int> list;
 
@@ -66,11 +66,11 @@ public:
     void Since(int /*version*/, const T&... values) {
         (Put(values), ...);
     }
-    // Writes the numbers that `part` lists, preceded by their count. You can add a number without changing the format
-    // version, but the whole section is then skipped when an older file is read.
-    bool Sized(const auto& part) {
-        PartNumbers<false> numbers;
-        part(numbers);
+    // Writes the numbers that `section` lists, preceded by their count. You can add a number without changing the
+    // format version, but the whole section is then skipped when an older file is read.
+    bool Section(const auto& section) {
+        SectionNumbers<false> numbers;
+        section(numbers);
         Put(numbers.list);
         return true;
     }
@@ -82,7 +82,7 @@ public:
     void Text32(const std::string& text) { PutText<int32_t>(text); }
     // Writes a list without its count, which is stored elsewhere in the struct.
     template <class T>
-    void Run(const std::vector<T>& list, size_t /*count*/) {
+    void UncountedList(const std::vector<T>& list, size_t /*count*/) {
         Raw(list.data(), list.size() * sizeof(T));
     }
     void Raw(const void* data, size_t size) {
@@ -151,14 +151,14 @@ public:
     void Since(int first, T&... values) {
         if (version >= first) (Get(values), ...);
     }
-    // Returns false and skips the section if its count differs from the number of values that `part` now lists.
-    bool Sized(const auto& part) {
-        PartNumbers<false> now;
-        part(now);
-        PartNumbers<true> numbers;
+    // Returns false and skips the section if its count differs from the number of values that `section` now lists.
+    bool Section(const auto& section) {
+        SectionNumbers<false> current;
+        section(current);
+        SectionNumbers<true> numbers;
         Get(numbers.list);
-        if (numbers.list.size() != now.list.size()) return false;
-        part(numbers);
+        if (numbers.list.size() != current.list.size()) return false;
+        section(numbers);
         return true;
     }
     static constexpr bool Reading = true;
@@ -166,7 +166,7 @@ public:
     void Text16(std::string& text) { GetText<int16_t>(text); }
     void Text32(std::string& text) { GetText<int32_t>(text); }
     template <class T>
-    void Run(std::vector<T>& list, size_t count) {
+    void UncountedList(std::vector<T>& list, size_t count) {
         if (count > Remaining() / sizeof(T)) return Fail();
         list.resize(count);
         Copy(list.data(), count * sizeof(T));
@@ -209,7 +209,7 @@ private:
         Get(count);
         list.clear();
         if constexpr (Plain<T>)
-            Run(list, count);
+            UncountedList(list, count);
         else
             GetItems(list, count);
     }
@@ -224,10 +224,10 @@ private:
     }
     template <class T>
     void Get(std::optional<T>& value) {
-        bool given = false;
-        Get(given);
+        bool hasValue = false;
+        Get(hasValue);
         value.reset();
-        if (given) Get(value.emplace());
+        if (hasValue) Get(value.emplace());
     }
     template <class T>
     void Get(std::shared_ptr<const T>& value) {
@@ -240,7 +240,7 @@ private:
 // Serialises fields that are stored as a different type than they have in memory: As<int16_t>(archive, x, y).
 template <class Stored, class Archive, class... T>
 void As(Archive& a, T&... values) {
-    const auto one = [&a]<class Value>(Value& value) {
+    const auto convert = [&a]<class Value>(Value& value) {
         Stored stored;
         if constexpr (std::is_floating_point_v<Value>)
             stored = Stored(
@@ -250,15 +250,15 @@ void As(Archive& a, T&... values) {
         a(stored);
         if constexpr (Archive::Reading) value = Value(stored);
     };
-    (one(values), ...);
+    (convert(values), ...);
 }
 
 // Serialises numbers and clamps them to the range -most to most on reading, so that a corrupt file can't cause an
 // overflow when they are added up later.
 template <class Archive, class... T>
-void AsClamped(Archive& a, int most, T&... numbers) {
+void AsClamped(Archive& a, int limit, T&... numbers) {
     a(numbers...);
-    if constexpr (Archive::Reading) ((numbers = std::clamp(numbers, -most, most)), ...);
+    if constexpr (Archive::Reading) ((numbers = std::clamp(numbers, -limit, limit)), ...);
 }
 
 }  // namespace varn

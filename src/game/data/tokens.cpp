@@ -34,11 +34,11 @@ std::string MakeToken(const TokenForm& form, int value) {
         const int rest = (value + form.offset) >> (6 * digit);
         token += char((digit == form.digits - 1 ? rest : rest & 63) + DigitBase);
     }
-    if (form.closed) token += TokenMark;
+    if (form.hasEndMark) token += TokenMark;
     return token;
 }
 
-TokenUse ReadToken(std::string_view text, size_t& position) {
+ParsedToken ReadToken(std::string_view text, size_t& position) {
     const std::string_view token = text.substr(position, TokenSize(text, position));
     position += token.size();
     const TokenForm* form = token.size() > 2 ? FindTokenForm(uint8_t(token[2])) : nullptr;
@@ -53,23 +53,23 @@ TokenUse ReadToken(std::string_view text, size_t& position) {
 // Keeps only the base of the "base,ruby]" after a ruby token, and drops the "file]" after an image token.
 std::string StripTextTokens(std::string_view text) {
     std::string result;
-    enum { Visible, Base, Hidden } now = Visible;
+    enum { Visible, Base, Hidden } mode = Visible;
     const auto onText = [&](std::string_view piece) {
-        for (const char letter : piece) {
-            if (now == Hidden)
-                now = letter == ']' ? Visible : Hidden;
-            else if (now == Base && letter == ',')
-                now = Hidden;
+        for (const char c : piece) {
+            if (mode == Hidden)
+                mode = c == ']' ? Visible : Hidden;
+            else if (mode == Base && c == ',')
+                mode = Hidden;
             else
-                result += letter;
+                result += c;
         }
     };
     ForEachPiece(text, onText, [&](std::string_view token) {
         switch (Token(token[2])) {
             case Token::Backslash: return onText("\\");
-            case Token::Ruby: now = Base; break;
+            case Token::Ruby: mode = Base; break;
             case Token::Image:
-            case Token::SharpImage: now = Hidden; break;
+            case Token::SharpImage: mode = Hidden; break;
             default: break;
         }
     });
@@ -77,7 +77,7 @@ std::string StripTextTokens(std::string_view text) {
 }
 
 std::string RestoreEscapeCodes(std::string_view text) {
-    constexpr int forgotten = 5;  // tokens of this length are dropped; longer and shorter ones are kept
+    constexpr int droppedLength = 5;  // tokens of this length are dropped; longer and shorter ones are kept
     std::string result;
     ForEachPiece(
         text, [&](std::string_view piece) { result += piece; },
@@ -88,7 +88,7 @@ std::string RestoreEscapeCodes(std::string_view text) {
                 result += '\\';
             else if (!form->digits)
                 result += form->code;
-            else if (form->Length() != forgotten)
+            else if (form->Length() != droppedLength)
                 result += token;
         });
     return result;
@@ -98,11 +98,11 @@ std::string SpellOutTokens(std::string_view text) {
     std::string result;
     const auto onToken = [&](std::string_view token) {
         size_t at = 0;
-        const TokenUse use = ReadToken(token, at);
-        const TokenForm* form = FindTokenForm(uint8_t(use.token));
+        const ParsedToken parsed = ReadToken(token, at);
+        const TokenForm* form = FindTokenForm(uint8_t(parsed.token));
         if (!form) return;
-        const int number = use.token == Token::Speed && use.value == DefaultSpeed ? 0 : use.value;
-        result += use.token == Token::Backslash ? "\\" : form->code;
+        const int number = parsed.token == Token::Speed && parsed.value == DefaultSpeed ? 0 : parsed.value;
+        result += parsed.token == Token::Backslash ? "\\" : form->code;
         if (form->digits) result += std::to_string(number) + ']';
     };
     ForEachPiece(

@@ -51,11 +51,11 @@ enum class Token : uint8_t {
 
 struct TokenForm {
     Token token = {};
-    std::string_view code;  // as written by authors; the argument, if any, follows the "["
-    uint8_t digits = 0;     // number of digits in the argument
-    bool closed = false;    // the token ends with a second TokenMark
-    int offset = 0;         // added to the argument so that no digit is negative
-    constexpr int Length() const { return 2 + digits + closed; }
+    std::string_view code;    // as written by authors; the argument, if any, follows the "["
+    uint8_t digits = 0;       // number of digits in the argument
+    bool hasEndMark = false;  // the token ends with a second TokenMark
+    int offset = 0;           // added to the argument so that no digit is negative
+    constexpr int Length() const { return 2 + digits + hasEndMark; }
 };
 
 constexpr int MaxTextPosition = 5000;  // the largest position in either direction
@@ -113,11 +113,11 @@ constexpr int DefaultSpeed = 65535;  // argument of Token::Speed that selects th
 size_t TokenSize(std::string_view text, size_t position);
 
 std::string MakeToken(const TokenForm& form, int value);
-struct TokenUse {
+struct ParsedToken {
     Token token;
     int value;  // the argument, or 0 if there is none
 };
-TokenUse ReadToken(std::string_view text, size_t& position);  // advances `position` from the mark past the token
+ParsedToken ReadToken(std::string_view text, size_t& position);  // advances `position` from the mark past the token
 
 std::string StripTextTokens(std::string_view text);  // returns only the visible text
 // Converts tokens back to codes, for text that is used as a name. Most codes with a numeric argument are dropped.

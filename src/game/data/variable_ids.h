@@ -18,7 +18,7 @@ struct VariableAddress {
     enum Kind : uint8_t {
         Nothing,        // the id refers to nothing
         Literal,        // the id itself is the number
-        Old,            // an obsolete form of common event self variable, which is rejected
+        Obsolete,       // a former kind of common event self variable, which is rejected
         Random,         // a new random number from 0 to `index` on every read
         Variable,       // variable in set `owner`
         Text,           // string variable
@@ -33,7 +33,7 @@ struct VariableAddress {
         Field,  // field of character `owner`: -1 this event, -2 the hero, -3 to -7 the followers
         Image,  // a character's only string field
         Cell,   // cell in database `owner`: 0 user, 1 changeable, 2 system
-        Kinds   // number of kinds
+        KindCount
     };
     Kind kind = Nothing;
     int owner = 0;
@@ -80,7 +80,7 @@ enum Number : VariableId {
     TextShadow,
     ChoiceCursorBlend,
     RubySize,
-    HoldsSave,
+    IsSavedGame,
     SaveSlot,
     ChoiceMarginX,
     ChoiceMarginY,
@@ -172,7 +172,7 @@ enum Number : VariableId {
     FreeMemory,
     WindowScale,
     WindowModeNumber,
-    DrawnWhenZoomedOut,
+    DrawsWiderWhenZoomedOut,
     HttpStatus,
     ShownLanguage,
     ScreenScale,
@@ -235,7 +235,7 @@ constexpr VariableAddress DecodeVariableId(VariableId id) {
         return {IsCommonText(id % 100) ? VariableAddress::OwnCommonText : VariableAddress::OwnCommonSelf, 0, id % 100};
     if (in(OwnEventSelfIds, 1200000)) return {VariableAddress::OwnEventSelf, 0, id % 10};
     if (in(EventSelfIds, 1100000)) return {VariableAddress::EventSelf, (id - EventSelfIds) / 10, id % 10};
-    if (in(1500000, 1600000)) return {VariableAddress::Old};
+    if (in(1500000, 1600000)) return {VariableAddress::Obsolete};
     if (in(RandomIds, 5000000)) return {VariableAddress::Random, 0, id - RandomIds};
     if (in(SystemVariableIds, 9099920)) return {VariableAddress::SystemVariable, 0, id - SystemVariableIds};
     if (in(9099930, OwnFieldIds)) return {field, (id - 9099000) / 10 - 100, id % 10};

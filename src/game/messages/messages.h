@@ -44,13 +44,13 @@ private:
 template <class... Values>
 struct TextWith : Text {
     consteval TextWith(const char* english) : Text(english) {
-        if (!Takes(Catalogue[row].japanese)) throw "the arguments don't match the placeholders of this text";
+        if (!MatchesArguments(Catalogue[row].japanese)) throw "the arguments don't match the placeholders of this text";
     }
     constexpr TextWith(Text chosen) : Text(chosen) {}
 
 private:
     // Checks the Japanese form, which has all the placeholders. The English form may omit trailing ones.
-    static consteval bool Takes(std::string_view format) {
+    static consteval bool MatchesArguments(std::string_view format) {
         const bool isNumber[] = {std::is_arithmetic_v<Values>..., false};
         size_t value = 0;
         for (size_t at = 0; (at = format.find('%', at)) != format.npos; ++at) {

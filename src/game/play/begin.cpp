@@ -70,7 +70,7 @@ void RestoreRunningGame(Game& game, SavedGame saved, MapData map) {
     Replay recording = std::move(game.state.replay);
     game.state = std::move(saved);
     game.state.replay = std::move(recording);
-    game.state.system.holdsSave = false;
+    game.state.system.isSavedGame = false;
     game.now = TransientState(game.data);
     SetFrameSkip(game, game.run.settings.frameSkip);
     if (!game.run.start.testPlay) game.run.titleBar = {};

@@ -48,9 +48,9 @@ private:
 
 namespace {
 
-constexpr int GoodStatus = 200;
+constexpr int HttpStatusOk = 200;
 
-std::string OutsideText() {
+std::string OutsideFolderMessage() {
     return Localize("Error: No file output/reading outside the game folder. ([./] also cannot be used)");
 }
 
@@ -67,10 +67,10 @@ std::string FileNameOf(std::string_view url) {
 void Download::Run(std::stop_token stop) {
     std::vector<std::byte> body;
     succeeded = Fetch(stop, body);
-    if (succeeded && request.text) {
+    if (succeeded && request.textVariable) {
         text.assign(reinterpret_cast<const char*>(body.data()), body.size());
         text.resize(std::min(text.find('\0'), text.size()));
-        if (request.gameCharacters) text = LocaleTextToUtf8(text, characterSet);
+        if (request.usesGameCharacterSet) text = LocaleTextToUtf8(text, characterSet);
     }
     if (succeeded && request.unzips)
         succeeded = Unzip(stop, body);
@@ -83,7 +83,7 @@ bool Download::Fetch(std::stop_token stop, std::vector<std::byte>& body) {
     platform::HttpResponse response = platform::FetchHttp(http, progress, stop);
     httpStatus = response.status;
     body = std::move(response.body);
-    if (response.complete && httpStatus == GoodStatus) return true;
+    if (response.complete && httpStatus == HttpStatusOk) return true;
     library::LogFormat("Download of %s failed: status %d %s", http.url, httpStatus, response.error);
     // A failure to connect is not reported: the game can query the status of the download.
     if (!response.complete && progress.received > 0 && !stop.stop_requested())
@@ -93,7 +93,7 @@ bool Download::Fetch(std::stop_token stop, std::vector<std::byte>& body) {
 
 bool Download::Store(const std::string& target, std::span<const std::byte> bytes) {
     if (!MayScriptsWrite(target)) {
-        report = {OutsideText(), target};
+        report = {OutsideFolderMessage(), target};
         return false;
     }
     library::AwaitWrites(GamePath() + target);  // so that an earlier pending save can't overwrite the file
@@ -124,7 +124,7 @@ bool Download::Unzip(std::stop_token stop, std::span<const std::byte> file) {
         entry.name =
             request.target + ReplaceAll(isUtf8 ? entry.name : LocaleTextToUtf8(entry.name, characterSet), "\\", "/");
         if (isFolder(entry) ? IsSafeRelativePath(entry.name) : MayScriptsWrite(entry.name)) continue;
-        report = {OutsideText(), entry.name};
+        report = {OutsideFolderMessage(), entry.name};
         return false;
     }
     return std::ranges::all_of(*entries, [&](const platform::ZipEntry& entry) {
@@ -152,7 +152,7 @@ bool StartDownload(Game& game, DownloadRequest request) {
                 game,
                 Localize(
                     "[Download] Error for Test Play only: The path is absolute or refers to a parent folder (..)."),
-                OutsideText());
+                OutsideFolderMessage());
         return true;
     }
     const bool isFolder = request.target.empty() || request.target.ends_with('/');
@@ -164,8 +164,8 @@ bool StartDownload(Game& game, DownloadRequest request) {
     if (!proxy.empty() && proxy != "NO" && !game.run.settings.proxyPort.empty())
         proxy += ":" + game.run.settings.proxyPort;
     download->http = {.url = ReplaceAll(request.url, " ", "%20"),
-                      .form = request.form,
-                      .agent = "VARN RPG EDITOR",
+                      .form = request.postData,
+                      .userAgent = "VARN RPG EDITOR",
                       .proxy = proxy,
                       .maximumSize = limits::Download};
     download->request = std::move(request);
@@ -195,7 +195,8 @@ void PollDownload(Game& game) {
     progress.status = download->succeeded ? DownloadProgress::Done : DownloadProgress::Failed;
     if (!download->succeeded) progress.received = progress.total = -1;  // the body may have been an error page
     game.state.system.httpStatus = download->httpStatus;
-    if (download->succeeded && download->request.text) Variables(game).Put(download->request.text, download->text);
+    if (download->succeeded && download->request.textVariable)
+        Variables(game).Put(download->request.textVariable, download->text);
     InvalidateFiles(game, download->written);
     if (!download->report[0].empty()) ReportLines(game, download->report[0], download->report[1]);
 }

@@ -13,10 +13,10 @@ struct DownloadRequest {
     std::string url;     // http or https
     std::string target;  // relative to the game folder; "folder/" uses the file name from the URL
     bool keepsFile = true;
-    bool unzips = false;              // extracts the file into `target`, which is treated as a folder
-    VariableId text = 0;              // variable that receives the response body; 0 means none
-    bool gameCharacters = false;      // the response is in the game's character set
-    std::optional<std::string> form;  // data to send with a POST request
+    bool unzips = false;                  // extracts the file into `target`, which is treated as a folder
+    VariableId textVariable = 0;          // receives the response body; 0 means none
+    bool usesGameCharacterSet = false;    // instead of UTF-8
+    std::optional<std::string> postData;  // if set, the request is a POST
 };
 // Returns false if another download is in progress. An invalid request returns true and is treated as a failed
 // download. The error is reported, except that an unsafe target is reported only in test play.

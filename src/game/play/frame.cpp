@@ -20,14 +20,14 @@
 namespace varn {
 namespace {
 
-constexpr int PlayFrames = 10'000'000;
+constexpr int PlayFramesModulo = 10'000'000;
 
 // Writes the saves that scripts have changed, then tries the loads that they requested. Returns false if the frame ends
 // here.
-bool FinishScripts(Game& game) {
+bool ProcessSavesAndLoads(Game& game) {
     UpdateSaves(game);
     game.now.failedSaves.clear();
-    const std::vector<LoadRequest> loads = std::exchange(game.now.loads, {});
+    const std::vector<LoadRequest> loads = std::exchange(game.now.loadRequests, {});
     for (const auto& [slot, name, replay] : loads) {
         if (game.now.outcome != Outcome::Continue) break;
         EnsureScreenDrawn(game);  // the save's pictures may show a screenshot
@@ -47,14 +47,14 @@ bool EnterMap(Game& game) {
         game.now.screen.map = {};
         game.now.preloader->Continue(game);
     }
-    return FinishScripts(game);  // the map's parallel events have run
+    return ProcessSavesAndLoads(game);  // the map's parallel events have run
 }
 
 bool RunScripts(Game& game) {
     game.now.scripts->main.RunFrame(game);
     auto& parallel = game.now.scripts->parallel;
     for (size_t i = 0; i < parallel.size() && game.now.outcome == Outcome::Continue; ++i) parallel[i].RunFrame(game);
-    return FinishScripts(game);
+    return ProcessSavesAndLoads(game);
 }
 
 void DrawLiveMap(Game& game, library::Ink ink) {
@@ -69,19 +69,19 @@ void DrawLiveMap(Game& game, library::Ink ink) {
 }
 
 void DrawMap(Game& game) {
-    library::OwnedHandle& still = game.now.screen.frozenMap;
+    library::OwnedHandle& frozenMap = game.now.screen.frozenMap;
     const library::Ink ink = MapInk(game);
     if (game.state.system.display != SystemState::FrozenMap) {
-        still = {};
+        frozenMap = {};
         return DrawLiveMap(game, ink);
     }
-    if (still < 0) {
+    if (frozenMap < 0) {
         library::Ink untoned = ink;
         untoned.tint = {255, 255, 255};
         DrawLiveMap(game, untoned);
-        Capture(still);
+        Capture(frozenMap);
     }
-    library::DrawTexture(still, {0, 0}, {.tint = ink.tint, .opaque = true});
+    library::DrawTexture(frozenMap, {0, 0}, {.tint = ink.tint, .opaque = true});
 }
 
 // Text fields are drawn on top of everything, regardless of which script opened them.
@@ -100,7 +100,7 @@ Outcome PlayFrame(Game& game) {
     TransientState& now = game.now;
     if (state.map.id == -1 && !EnterMap(game)) return now.outcome;
     if (now.outcome != Outcome::Continue) return now.outcome;
-    state.system.playFrames = (state.system.playFrames + 1) % PlayFrames;
+    state.system.playFrames = (state.system.playFrames + 1) % PlayFramesModulo;
 
     const bool scriptsFirst = game.data.rules.scriptsFirst;
     state.people->Update(game);
@@ -108,9 +108,9 @@ Outcome PlayFrame(Game& game) {
         state.people->hero.UpdateMovement(game);
         now.screen.map->UpdateScroll(game);
     }
-    const bool scriptHasKey = now.scripts->main.Running();  // even if the key ends that script
+    const bool scriptUsesConfirm = now.scripts->main.Running();  // even if the key press ends that script
     if (!RunScripts(game)) return now.outcome;
-    state.people->hero.UpdateInput(game, scriptHasKey);
+    state.people->hero.UpdateInput(game, scriptUsesConfirm);
     if (now.transfer && !std::exchange(now.transfer->nextFrame, false) && !EnterMap(game)) return now.outcome;
     now.dialogue.choiceWindow->Update(game);
     now.dialogue.messageWindow->Update(game);
@@ -143,7 +143,7 @@ bool DrawFrame(Game& game) {
 
 void SkipFrame(Game& game) {
     if (game.state.system.display == SystemState::LastFrame || game.now.screen.transition.held) return;
-    for (PictureRecord& picture : game.state.pictures->pictures) picture.Place(game);
+    for (PictureRecord& picture : game.state.pictures->pictures) picture.UpdateDrawnPosition(game);
     game.now.screen.drawSkippedFrame = [](Game& game) { DrawFrame(game); };
 }
 

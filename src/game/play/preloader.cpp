@@ -57,21 +57,21 @@ void Preloader::ReadScript(Game& game, const CommandList& commands, bool followT
 
 void Preloader::ReadEvents(Game& game, const std::vector<const MapEvent*>& events, bool followTransfers) {
     const auto startsByItself = [](const EventPage& page) {
-        return page.start.kind == StartCondition::Auto || page.start.kind == StartCondition::Parallel;
+        return page.start.trigger == StartCondition::Auto || page.start.trigger == StartCondition::Parallel;
     };
     for (const MapEvent* event : events)
         for (const EventPage& page : event->pages) images.push_back(page.graphic);
-    for (const bool first : {true, false})
+    for (const bool selfStarting : {true, false})
         for (const MapEvent* event : events)
             for (const EventPage& page : event->pages)
-                if (startsByItself(page) == first) ReadScript(game, page.commands, followTransfers);
+                if (startsByItself(page) == selfStarting) ReadScript(game, page.commands, followTransfers);
 }
 
 void Preloader::Begin(Game& game) {
     map = game.state.map.id;
     known = {{Source::Map, map}};
     waiting.clear();
-    file = {};
+    pendingMap = {};
     game.images->files.ClearPreloadQueue();
     game.sound->ClearPreloadQueue();
     images.assign(game.state.map.tileImages.begin(), game.state.map.tileImages.end());
@@ -80,7 +80,7 @@ void Preloader::Begin(Game& game) {
         if (event.source) events.push_back(event.source.get());
     ReadEvents(game, events, true);
     for (size_t id = 0; id < game.data.commonEvents.size(); ++id)
-        if (game.data.commonEvents[id].start.OfCommonEvent() != StartCondition::OnlyCalled)
+        if (game.data.commonEvents[id].start.GetCommonEventTrigger() != StartCondition::OnlyCalled)
             Add({Source::CommonEvent, int(id)});
 }
 
@@ -90,8 +90,8 @@ void Preloader::Scan(Game& game, const Source& source) {
             ReadScript(game, game.data.commonEvents[size_t(source.id)].commands, false);
     } else if (const std::string_view name = TextOr(game.now.system, sys::MapFile.Of(source.id)); !name.empty()) {
         PreloadMapSound(game, source.id);
-        file = std::async(std::launch::async, [path = DataPath(game.run.start.dataFolder, name),
-                                               characterSet = game.data.basic.settings[BasicInfo::CharacterSet]] {
+        pendingMap = std::async(std::launch::async, [path = DataPath(game.run.start.dataFolder, name),
+                                                     characterSet = game.data.basic.settings[BasicInfo::CharacterSet]] {
             return PeekRecord<MapData>(path, 'M', characterSet);
         });
     }
@@ -104,9 +104,9 @@ void Preloader::Continue(Game& game) {
         Begin(game);
     } else if (files.IsPreloading()) {
         return files.Preload(game.run.start.dataFolder);
-    } else if (file.valid()) {
-        if (file.wait_for(std::chrono::seconds(0)) != std::future_status::ready) return;
-        const std::optional<MapData> next = file.get();
+    } else if (pendingMap.valid()) {
+        if (pendingMap.wait_for(std::chrono::seconds(0)) != std::future_status::ready) return;
+        const std::optional<MapData> next = pendingMap.get();
         if (!next) return;
         if (next->tileset >= 0 && size_t(next->tileset) < game.data.tileSets.size()) {
             const auto& tiles = game.data.tileSets[size_t(next->tileset)]->images;

@@ -18,7 +18,7 @@ struct Game;
 class Preloader {
 public:
     void Continue(Game& game);  // does one step of the work; call once per frame, between updating and drawing
-    bool IsReadingMap() const { return file.valid(); }
+    bool IsReadingMap() const { return pendingMap.valid(); }
 
 private:
     struct Source {
@@ -26,11 +26,11 @@ private:
         int id;
         auto operator<=>(const Source&) const = default;
     };
-    int map = -1;                              // the map that the scan started from
-    std::set<Source> known;                    // every source referenced so far
-    std::deque<Source> waiting;                // sources not yet scanned
-    std::future<std::optional<MapData>> file;  // a map file being read on a worker thread
-    std::vector<std::string> images;           // found in this step; relative to the data folder
+    int map = -1;                                    // the map that the scan started from
+    std::set<Source> known;                          // every source referenced so far
+    std::deque<Source> waiting;                      // sources not yet scanned
+    std::future<std::optional<MapData>> pendingMap;  // a map file being read on a worker thread
+    std::vector<std::string> images;                 // found in this step; relative to the data folder
 
     void Begin(Game& game);
     void Scan(Game& game, const Source& source);

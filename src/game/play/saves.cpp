@@ -26,8 +26,8 @@ namespace varn {
 namespace {
 
 constexpr uint8_t Marker = 25;
-constexpr size_t HeaderSize = 20, SumAt = 2, Utf8At = 6, SeedsAt[] = {0, 3, 9};
-constexpr size_t SpareBytes = 200;  // a valid file has fewer trailing bytes than this after the body
+constexpr size_t HeaderSize = 20, ChecksumOffset = 2, Utf8FlagOffset = 6, SeedOffsets[] = {0, 3, 9};
+constexpr size_t TrailingBytesLimit = 200;  // a valid file has fewer trailing bytes than this after the body
 
 constexpr Text CannotWrite = "Error: The save data could not be written. Please check the file's permissions.";
 
@@ -38,7 +38,7 @@ std::string FileName(int slot, std::string_view name) {
 }
 std::string PathOf(std::string_view file) { return GamePath() + std::string(file); }
 
-uint8_t Sum(Bytes bytes) {
+uint8_t Checksum(Bytes bytes) {
     return std::accumulate(bytes.begin(), bytes.end(), uint8_t(0),
                            [](uint8_t sum, std::byte byte) { return uint8_t(sum + uint8_t(byte)); });
 }
@@ -56,38 +56,40 @@ std::vector<uint8_t> Pack(const Game& game, const SavedGame& saved) {
 
     std::random_device random;
     std::array<uint8_t, 3> seeds;
-    for (size_t i = 0; i < seeds.size(); ++i) a.bytes[SeedsAt[i]] = seeds[i] = uint8_t(1 + random() % 255);
+    for (size_t i = 0; i < seeds.size(); ++i) a.bytes[SeedOffsets[i]] = seeds[i] = uint8_t(1 + random() % 255);
     const Bytes body = std::as_writable_bytes(std::span(a.bytes)).subspan(HeaderSize);
-    a.bytes[SumAt] = Sum(body);
-    a.bytes[Utf8At] = 'U';
+    a.bytes[ChecksumOffset] = Checksum(body);
+    a.bytes[Utf8FlagOffset] = 'U';
     ScrambleFileBuffer(body, seeds);
     return std::move(a.bytes);
 }
 
-// The result of reading a save file. `saved` is set only if the file is valid.
-struct ReadSave {
+// `saved` is set only if the file is valid.
+struct SaveReadResult {
     enum Error { None, Missing, Unreadable, Corrupt, Changed, Foreign, Newer } error = None;
     std::string title;
     std::shared_ptr<SavedGame> saved;
 
     bool IsPermanent() const { return error >= Corrupt; }  // retrying won't make the file loadable
 };
-ReadSave Unpack(Game& game, std::span<std::byte> file) {
-    if (file.size() < HeaderSize) return {ReadSave::Corrupt};
+SaveReadResult Unpack(Game& game, std::span<std::byte> file) {
+    if (file.size() < HeaderSize) return {SaveReadResult::Corrupt};
     const auto header = [&](size_t at) { return uint8_t(file[at]); };
-    const std::array<uint8_t, 3> seeds = {header(SeedsAt[0]), header(SeedsAt[1]), header(SeedsAt[2])};
+    const std::array<uint8_t, 3> seeds = {header(SeedOffsets[0]), header(SeedOffsets[1]), header(SeedOffsets[2])};
     const Bytes body = file.subspan(HeaderSize);
     ScrambleFileBuffer(body, seeds);
-    const auto sumsUp = [&](Bytes bytes) { return seeds == std::array<uint8_t, 3>() || Sum(bytes) == header(SumAt); };
-    const bool unchanged = sumsUp(body);  // if false, the file either has trailing bytes or can't be trusted
+    const auto checksumMatches = [&](Bytes bytes) {
+        return seeds == std::array<uint8_t, 3>() || Checksum(bytes) == header(ChecksumOffset);
+    };
+    const bool unchanged = checksumMatches(body);  // if false, the file either has trailing bytes or can't be trusted
 
     SaveReader a({reinterpret_cast<const uint8_t*>(body.data()), body.size()});
-    const bool isUtf8 = header(Utf8At) == 'U';
+    const bool isUtf8 = header(Utf8FlagOffset) == 'U';
     a.decode = FindTextDecoder(FormatVersion, isUtf8);
     a.characterSet = game.data.basic.settings[BasicInfo::CharacterSet];
-    ReadSave read;
-    const auto refuse = [&](ReadSave::Error error) {
-        read.error = unchanged ? error : ReadSave::Changed;
+    SaveReadResult read;
+    const auto reject = [&](SaveReadResult::Error error) {
+        read.error = unchanged ? error : SaveReadResult::Changed;
         return read;
     };
     uint8_t first = 0, last = 0;
@@ -95,36 +97,37 @@ ReadSave Unpack(Game& game, std::span<std::byte> file) {
     a(first);
     a.Text16(read.title);
     a(version);
-    if (!a.Ok() || first != Marker) return refuse(ReadSave::Corrupt);
-    if (read.title != game.data.basic.strings[BasicInfo::Title]) return refuse(ReadSave::Foreign);
-    if (version > FormatVersion) return refuse(ReadSave::Newer);
+    if (!a.Ok() || first != Marker) return reject(SaveReadResult::Corrupt);
+    if (read.title != game.data.basic.strings[BasicInfo::Title]) return reject(SaveReadResult::Foreign);
+    if (version > FormatVersion) return reject(SaveReadResult::Newer);
     a.version = version;
     a.decode = FindTextDecoder(version, isUtf8);
 
     auto saved = std::make_shared<SavedGame>(NewGameState(game));
     ReadMap(a, *saved);
     a(saved->system, saved->variables, saved->people->hero, *saved->pictures);
-    const bool sound = ReadChangeable(a, saved->changeable);
+    const bool databaseIsValid = ReadChangeable(a, saved->changeable);
     a(saved->replay, last);
-    if (!sound || !a.Ok() || last != Marker || a.Remaining() >= SpareBytes) return refuse(ReadSave::Corrupt);
-    if (!unchanged && !sumsUp(body.first(body.size() - a.Remaining()))) return refuse(ReadSave::Changed);
+    if (!databaseIsValid || !a.Ok() || last != Marker || a.Remaining() >= TrailingBytesLimit)
+        return reject(SaveReadResult::Corrupt);
+    if (!unchanged && !checksumMatches(body.first(body.size() - a.Remaining()))) return reject(SaveReadResult::Changed);
     saved->variables.Fit(game.data, game.now.system);  // the file stores only the variables that were in use
-    saved->system.holdsSave = true;
+    saved->system.isSavedGame = true;
     ClampSystemVariables(game, *saved);
     read.saved = std::move(saved);
     return read;
 }
 
 std::optional<std::vector<std::byte>> LoadBytes(const std::string& path) {
-    if (const auto unfinished = library::FindUnfinished(path)) return *unfinished;
+    if (const auto unfinished = library::FindPendingWrite(path)) return *unfinished;
     return library::LoadOptionalFile(path);
 }
 
-ReadSave ReadSaveFile(Game& game, const std::string& file) {
-    if (!IsSafeRelativePath(file)) return {ReadSave::Missing};  // the file or its folder may be a symbolic link
+SaveReadResult ReadSaveFile(Game& game, const std::string& file) {
+    if (!IsSafeRelativePath(file)) return {SaveReadResult::Missing};  // the file or its folder may be a symbolic link
     const std::string path = PathOf(file);
     if (auto bytes = LoadBytes(path)) return Unpack(game, *bytes);
-    return {platform::FileExists(path) ? ReadSave::Unreadable : ReadSave::Missing};
+    return {platform::FileExists(path) ? SaveReadResult::Unreadable : SaveReadResult::Missing};
 }
 
 // Renames an unusable file to a name that is not in use. Returns the new name, or "" if renaming failed.
@@ -139,20 +142,20 @@ std::string SetAside(const std::string& file, std::string_view ending) {
 }
 
 // Reports why a save can't be read, without renaming the file.
-void ReportUnreadable(const ReadSave& read, const std::string& file) {
+void ReportUnreadable(const SaveReadResult& read, const std::string& file) {
     const std::string path = PathOf(file);
     switch (read.error) {
-        case ReadSave::None:
-        case ReadSave::Missing: return;
-        case ReadSave::Unreadable:
+        case SaveReadResult::None:
+        case SaveReadResult::Missing: return;
+        case SaveReadResult::Unreadable:
             return ShowErrorBox(Localize("[ERROR] The file [ %s ] could not be read correctly.", path));
-        case ReadSave::Corrupt:
-        case ReadSave::Changed:
+        case SaveReadResult::Corrupt:
+        case SaveReadResult::Changed:
             return ShowErrorBox(Localize("The file %s may have been altered or damaged.\nIt was not loaded.", path));
-        case ReadSave::Foreign:
+        case SaveReadResult::Foreign:
             return ShowErrorBox(Localize("[Save Error]"),
                                 Localize("This save belongs to another game, [%s]", read.title), path);
-        case ReadSave::Newer:
+        case SaveReadResult::Newer:
             return ShowErrorBox(Localize("[Save Error]"),
                                 Localize("This save was made by a newer version of this program"), path);
     }
@@ -160,16 +163,16 @@ void ReportUnreadable(const ReadSave& read, const std::string& file) {
 
 // Reports why a save that is to be loaded or overwritten can't be read. A file that is corrupt, or comes from another
 // game or a newer version, is also renamed.
-void ReportAndSetAside(const ReadSave& read, const std::string& file) {
+void ReportAndSetAside(const SaveReadResult& read, const std::string& file) {
     if (!read.IsPermanent()) return ReportUnreadable(read, file);
-    const bool broken = read.error == ReadSave::Corrupt || read.error == ReadSave::Changed;
+    const bool broken = read.error == SaveReadResult::Corrupt || read.error == SaveReadResult::Changed;
     const std::string name = SetAside(file, broken ? ".broken" : ".anotherGame"), path = PathOf(file);
     if (name.empty()) return ReportUnreadable(read, file);
-    if (read.error == ReadSave::Corrupt)
+    if (read.error == SaveReadResult::Corrupt)
         return ShowErrorBox(Localize("The save data is corrupted. It has been renamed to a .broken file"), path);
-    if (read.error == ReadSave::Changed)
+    if (read.error == SaveReadResult::Changed)
         return ShowErrorBox(Localize("The file %s may have been altered or damaged.\nIt has been renamed.", path));
-    const std::string reason = read.error == ReadSave::Foreign
+    const std::string reason = read.error == SaveReadResult::Foreign
                                    ? Localize("Attempted to load save data from a different game [%s]", read.title)
                                    : Localize("This save was made by a newer version of this program");
     ShowErrorBox(Localize("[Save Error]"), reason, Localize("The file has been kept as [%s]", name));
@@ -217,7 +220,7 @@ bool WriteSaveFile(Game& game, int slot, std::string_view name) {
     const std::string file = FileName(slot, name);
     if (!MaySave(game, file)) return false;
     UpdateSaves(game);  // write earlier changes first
-    if (const ReadSave old = ReadSaveFile(game, file); old.IsPermanent()) ReportAndSetAside(old, file);
+    if (const SaveReadResult old = ReadSaveFile(game, file); old.IsPermanent()) ReportAndSetAside(old, file);
     game.state.map.tilesSaved = game.state.map.id != -1 && !game.state.system.saveWithoutTiles;
     if (!WriteSnapshot(game, file, game.state)) return false;
     game.state.system.saveSlot = slot;
@@ -230,7 +233,7 @@ bool LoadSaveFile(Game& game, int slot, std::string_view name, LoadMode mode) {
     if (mode == LoadMode::Play && game.run.start.testPlay) ReadOrReport(LoadDatabases(game.data));
     UpdateSaves(game);
     const std::string file = FileName(slot, name);
-    const ReadSave read = ReadSaveFile(game, file);
+    const SaveReadResult read = ReadSaveFile(game, file);
     const auto& saved = read.saved;
     if (!saved) {
         ReportAndSetAside(read, file);
@@ -263,7 +266,7 @@ SavedGame* FindSave(Game& game, int slot, std::string_view name) {
     const std::string file = FileName(slot, name);
     const auto [entry, isNew] = game.now.saves.try_emplace(library::FileKey(PathOf(file)));
     if (isNew) {
-        const ReadSave read = ReadSaveFile(game, file);
+        const SaveReadResult read = ReadSaveFile(game, file);
         ReportUnreadable(read, file);
         entry->second = read.saved;
     }
@@ -276,10 +279,10 @@ void ChangeSave(Game& game, int slot, std::string_view name, const std::function
     if (!game.state.replay.playing && !MaySave(game, file)) return;
     const std::string key = library::FileKey(PathOf(file));
     std::shared_ptr<SavedGame> saved;
-    if (auto known = game.now.saves.extract(key)) saved = std::move(known.mapped());
+    if (auto cached = game.now.saves.extract(key)) saved = std::move(cached.mapped());
     if (!saved) {
-        const ReadSave read = ReadSaveFile(game, file);
-        if (read.error == ReadSave::Unreadable)
+        const SaveReadResult read = ReadSaveFile(game, file);
+        if (read.error == SaveReadResult::Unreadable)
             return ReportUnreadable(read, file);  // it may be valid, so don't overwrite it
         if (!game.state.replay.playing) ReportAndSetAside(read, file);
         saved = read.saved;
@@ -288,7 +291,7 @@ void ChangeSave(Game& game, int slot, std::string_view name, const std::function
         saved = std::make_shared<SavedGame>(NewGameState(game));
         saved->map.tilesSaved = false;  // there is no map
     }
-    saved->system.holdsSave = true;
+    saved->system.isSavedGame = true;
     change(*saved);
     game.now.saves[key] = std::move(saved);
     if (game.state.replay.playing) return;

@@ -18,7 +18,7 @@ public:
     explicit operator bool() const { return value != nullptr; }
     T& operator*() const { return *value; }
     T* operator->() const { return value.get(); }
-    T& Make() {  // returns the value, creating it if there is none
+    T& GetOrCreate() {  // returns the value, creating it if there is none
         if (!value) value = std::make_unique<T>();
         return *value;
     }

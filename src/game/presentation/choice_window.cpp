@@ -19,25 +19,26 @@ constexpr int OpenDelay = 4;
 constexpr int FadeIn = 64, Opaque = 255;
 
 // The results other than a line number, and the option flags that enable them.
-constexpr int LeftResult = 98, RightResult = 99, EndedResult = 100;
-constexpr int LeftOption = 1, RightOption = 2, EndedOption = 4;
+constexpr int LeftResult = 98, RightResult = 99, ClosedResult = 100;
+constexpr int LeftOption = 1, RightOption = 2, ClosedOption = 4;
 
 enum Sound { Confirm, Move, Cancel };  // indices into SystemState::choiceSounds
 
 // Before data version 230, the frame and cursor were at fixed distances from the text, whose area had extra padding.
-constexpr int OldRoom = 26;
-struct OldPlaces {
+constexpr int OldPadding = 26;
+struct OldLayout {
     int tileSize;
     library::Rect frame;    // offsets of the frame's edges from those of the choices
     library::Rect cursor;   // the same for the cursor, which is also moved down by OldMargin
     int oldestFrameBottom;  // before version 228
 };
-constexpr OldPlaces Old[] = {{16, {-1, 0, -8, -10}, {6, 1, -15, 3}, -10},
-                             {32, {0, 0, 3, 2}, {10, 0, -9, 3}, 2},
-                             {40, {0, 0, 13, 8}, {16, 0, -3, 3}, 2},
-                             {48, {0, 0, 16, 12}, {15, 0, 2, 3}, 12}};
-const OldPlaces& FindOldPlaces(const Game& game) {
-    return *std::ranges::find_if(Old, [&](const OldPlaces& old) { return old.tileSize >= game.run.start.tileSize; });
+constexpr OldLayout OldLayouts[] = {{16, {-1, 0, -8, -10}, {6, 1, -15, 3}, -10},
+                                    {32, {0, 0, 3, 2}, {10, 0, -9, 3}, 2},
+                                    {40, {0, 0, 13, 8}, {16, 0, -3, 3}, 2},
+                                    {48, {0, 0, 16, 12}, {15, 0, 2, 3}, 12}};
+const OldLayout& FindOldLayout(const Game& game) {
+    return *std::ranges::find_if(OldLayouts,
+                                 [&](const OldLayout& old) { return old.tileSize >= game.run.start.tileSize; });
 }
 library::Rect Widened(const library::Rect& area, const library::Rect& by) {
     return {area.left + by.left, area.top + by.top, area.right + by.right, area.bottom + by.bottom};
@@ -49,14 +50,14 @@ library::Point Margin(const Game& game) {
     return {limits::Clamp(x, limits::Pixels), limits::Clamp(y, limits::Pixels)};
 }
 
-bool HasOldPlace(const Game& game) { return game.data.rules.oldChoiceLayout; }
+bool UsesOldLayout(const Game& game) { return game.data.rules.oldChoiceLayout; }
 
-// Draws one nine-slice image from a vertical strip of `pictures` equally sized ones.
-void DrawFrame(const Texture& sheet, int pictures, int picture, const library::Rect& area, int zoom, library::Ink ink) {
-    const library::Size part = {sheet.size.width / 3, sheet.size.height / 3 / pictures};
-    ForEachSlice(area, part, zoom, [&](const library::Rect& destination, int column, int row) {
-        const library::Point from = {column * part.width, (picture * 3 + row) * part.height};
-        library::DrawPartStretched(sheet.handle, library::AreaAt(from, part), destination, ink);
+// Draws one nine-slice image from a vertical strip of `count` equally sized ones.
+void DrawFrame(const Texture& sheet, int count, int index, const library::Rect& area, int zoom, library::Ink ink) {
+    const library::Size sliceSize = {sheet.size.width / 3, sheet.size.height / 3 / count};
+    ForEachSlice(area, sliceSize, zoom, [&](const library::Rect& destination, int column, int row) {
+        const library::Point from = {column * sliceSize.width, (index * 3 + row) * sliceSize.height};
+        library::DrawPartStretched(sheet.handle, library::AreaAt(from, sliceSize), destination, ink);
     });
 }
 
@@ -73,28 +74,28 @@ void ChoiceWindow::Open(Game& game) {
     lines = text.GetLayout(game).lines;
     line = std::clamp(std::exchange(system.choiceStart, 0), 0, int(lines.size()) - 1);
     if (std::ranges::none_of(lines, &TextLine::height)) {  // nothing to choose; a held message now waits for a key
-        game.now.dialogue.message.held = false;
+        game.now.dialogue.message.heldOpen = false;
         line = game.now.dialogue.choices.cancel;
         return Close(game);
     }
     if (lines[size_t(line)].height == 0) MoveCursor(1);
 
-    const int room = HasOldPlace(game) ? OldRoom : 0, zoom = game.run.start.screenScale;
+    const int padding = UsesOldLayout(game) ? OldPadding : 0, zoom = game.run.start.screenScale;
     const library::Size size = text.MeasureText(game);
-    const int width = size.width + room, height = size.height + room;
+    const int width = size.width + padding, height = size.height + padding;
     const int x = limits::Clamp(system.choiceX, limits::Pixels), y = limits::Clamp(system.choiceY, limits::Pixels);
     area.left = (x == -1 ? 10 * game.run.start.tileSize : x) - width / 2;
     area.top = y == -1 ? std::max(170 / zoom - height / 2, 0) : y;
     area.right = area.left + width;
     area.bottom = area.top + height;
     const library::Point position =
-        HasOldPlace(game) ? library::Point{area.left + OldMargin(game) + 2, area.top + OldMargin(game) + 2}
-                          : library::Point{area.left, area.top + Margin(game).y};
+        UsesOldLayout(game) ? library::Point{area.left + OldMargin(game) + 2, area.top + OldMargin(game) + 2}
+                            : library::Point{area.left, area.top + Margin(game).y};
     text.position = {float(position.x * zoom), float(position.y * zoom)};
 
     open = true;
     frameAlpha = 0;
-    delay = game.now.dialogue.message.held ? system.messageDelay : OpenDelay;
+    delay = game.now.dialogue.message.heldOpen ? system.messageDelay : OpenDelay;
 }
 
 // Moves to the next non-empty line in the direction of `step`.
@@ -112,12 +113,12 @@ void ChoiceWindow::Update(Game& game) {
     cursorTick = game.windowImages->choice.Next(cursorTick);
     dialogue.choices.line = -1;
     // Choices under a held message wait until it is fully shown. Others wait while a fully shown message is open.
-    if (dialogue.message.held != game.now.dialogue.messageWindow->IsFullyShown()) return;
+    if (dialogue.message.heldOpen != game.now.dialogue.messageWindow->IsFullyShown()) return;
     if (!open) {
         if (!dialogue.choices.lines.empty()) Open(game);
         return;
     }
-    dialogue.hasKeys = true;
+    dialogue.capturesKeys = true;
     if (delay > 0) {
         --delay;
         return;
@@ -132,35 +133,36 @@ void ChoiceWindow::Choose(Game& game) {
     const Dialogue& dialogue = game.now.dialogue;
     const Input& input = game.input;
     const int cancel = dialogue.choices.cancel, options = dialogue.choices.options;
-    if (dialogue.choices.closes) {
-        if (options & EndedOption) line = EndedResult;
+    if (dialogue.choices.closeRequested) {
+        if (options & ClosedOption) line = ClosedResult;
         return Close(game);
     }
     if (const int direction = input.dirVerticalRepeat) {
         MoveCursor(direction == 8 ? -1 : 1);
         game.sound->PlaySystemSound(game, game.state.system.choiceSounds[Move]);
     }
-    if (input.confirm.pressed) return Leave(game, line, Confirm);
-    if (input.cancel.pressed && cancel != -1) return Leave(game, cancel, Cancel);
-    if (options & LeftOption && input.sides[input.Left].pressed) return Leave(game, LeftResult, Cancel);
-    if (options & RightOption && input.sides[input.Right].pressed) return Leave(game, RightResult, Cancel);
+    if (input.confirm.pressed) return CloseWith(game, line, Confirm);
+    if (input.cancel.pressed && cancel != -1) return CloseWith(game, cancel, Cancel);
+    if (options & LeftOption && input.directionButtons[input.Left].pressed) return CloseWith(game, LeftResult, Cancel);
+    if (options & RightOption && input.directionButtons[input.Right].pressed)
+        return CloseWith(game, RightResult, Cancel);
 
     if (!game.state.system.mouseOperatesWindows) return;
     // While the mouse is idle, the keys control the cursor.
-    const bool points = input.mouseMoveX || input.mouseMoveY || input.mouseButtons[0].pressed;
+    const bool mouseIsActive = input.mouseMoveX || input.mouseMoveY || input.mouseButtons[0].pressed;
     for (int i = 0; i < int(lines.size()); ++i) {
         const library::Rect destination = CursorArea(game, i);
-        if (points && lines[size_t(i)].height && input.mouseX >= destination.left && input.mouseX < destination.right &&
-            input.mouseY >= destination.top && input.mouseY < destination.bottom) {
+        if (mouseIsActive && lines[size_t(i)].height && input.mouseX >= destination.left &&
+            input.mouseX < destination.right && input.mouseY >= destination.top && input.mouseY < destination.bottom) {
             line = i;
             break;
         }
     }
-    if (input.mouseButtons[0].pressed) return Leave(game, line, Confirm);
-    if (input.mouseButtons[1].pressed && cancel != -1) return Leave(game, cancel, Cancel);
+    if (input.mouseButtons[0].pressed) return CloseWith(game, line, Confirm);
+    if (input.mouseButtons[1].pressed && cancel != -1) return CloseWith(game, cancel, Cancel);
 }
 
-void ChoiceWindow::Leave(Game& game, int result, int sound) {
+void ChoiceWindow::CloseWith(Game& game, int result, int sound) {
     line = result;
     Close(game);
     game.sound->PlaySystemSound(game, game.state.system.choiceSounds[size_t(sound)]);
@@ -168,9 +170,9 @@ void ChoiceWindow::Leave(Game& game, int result, int sound) {
 
 void ChoiceWindow::Close(Game& game) {
     game.now.dialogue.choices.request.Answer(line);
-    if (game.now.dialogue.message.held) {  // the message above the choices closes with them
-        game.now.dialogue.message.held = false;
-        game.now.dialogue.message.closes = true;
+    if (game.now.dialogue.message.heldOpen) {  // the message above the choices closes with them
+        game.now.dialogue.message.heldOpen = false;
+        game.now.dialogue.message.closeRequested = true;
     }
     Reset(game);
 }
@@ -179,13 +181,13 @@ void ChoiceWindow::Reset(Game& game) {
     Dialogue& dialogue = game.now.dialogue;
     open = false;
     dialogue.choices.lines.clear();
-    dialogue.choices.request.open = dialogue.choices.closes = false;
+    dialogue.choices.request.open = dialogue.choices.closeRequested = false;
     dialogue.choices.line = -1;
 }
 
 library::Rect ChoiceWindow::FrameArea(const Game& game) const {
-    if (HasOldPlace(game)) {
-        const OldPlaces& old = FindOldPlaces(game);
+    if (UsesOldLayout(game)) {
+        const OldLayout& old = FindOldLayout(game);
         library::Rect frame = old.frame;
         if (game.data.rules.oldestChoiceFrame) frame.bottom = old.oldestFrameBottom;
         return Widened(area, frame);
@@ -197,13 +199,13 @@ library::Rect ChoiceWindow::FrameArea(const Game& game) const {
 library::Rect ChoiceWindow::CursorArea(const Game& game, int choice) const {
     const TextLine& text = lines[size_t(choice)];
     const int top = area.top + text.top, bottom = top + text.height;
-    if (HasOldPlace(game)) {
+    if (UsesOldLayout(game)) {
         const int margin = OldMargin(game);
-        return Widened({area.left, top + margin, area.right, bottom + margin}, FindOldPlaces(game).cursor);
+        return Widened({area.left, top + margin, area.right, bottom + margin}, FindOldLayout(game).cursor);
     }
     const auto [x, y] = Margin(game);
-    const int zoom = game.run.start.screenScale, aside = std::min(x, 4) / zoom, above = 3 / zoom;
-    return {area.left - aside, top + y - above, area.right + aside, bottom + y + above};
+    const int zoom = game.run.start.screenScale, paddingX = std::min(x, 4) / zoom, paddingY = 3 / zoom;
+    return {area.left - paddingX, top + y - paddingY, area.right + paddingX, bottom + y + paddingY};
 }
 
 void ChoiceWindow::Draw(Game& game) {

@@ -14,7 +14,7 @@ struct ChoiceWindow {
 private:
     void Open(Game& game);
     void Choose(Game& game);
-    void Leave(Game& game, int result, int sound);
+    void CloseWith(Game& game, int result, int sound);
     void MoveCursor(int step);
     library::Rect FrameArea(const Game& game) const;
     library::Rect CursorArea(const Game& game, int choice) const;

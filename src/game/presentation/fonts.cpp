@@ -36,11 +36,11 @@ std::string_view ChooseFace(int characterSet) {
 // Korean and Chinese games use their regional glyph forms as the fallback for characters that a typeface lacks.
 library::FontCharSet CharSetOf(const Game& game) {
     const auto charSet = library::FontCharSet(game.data.basic.settings[BasicInfo::CharacterSet] % 100);
-    const bool has = charSet >= library::FontCharSet::Hangul && charSet <= library::FontCharSet::Gb2312;
-    return has ? charSet : library::FontCharSet::Default;
+    const bool isRegional = charSet >= library::FontCharSet::Hangul && charSet <= library::FontCharSet::Gb2312;
+    return isRegional ? charSet : library::FontCharSet::Default;
 }
 
-std::string OwnFace(const Game& game, int slot) {
+std::string ConfiguredFace(const Game& game, int slot) {
     const std::string& face = game.data.basic.strings[size_t(BasicInfo::FontFaces + slot)];
     return face.empty() ? game.fonts->defaultFace : face;
 }
@@ -55,7 +55,7 @@ void SetupFontFaces(Game& game) {
     fonts.defaultFace = ChooseFace(settings[BasicInfo::CharacterSet]);
     library::SetDefaultFont(
         {.face = fonts.defaultFace, .size = 10, .thickness = 5, .smoothing = Smooth, .charSet = CharSetOf(game)});
-    for (int slot = 0; slot < Fonts::Slots; ++slot) fonts.faces[size_t(slot)] = OwnFace(game, slot);
+    for (int slot = 0; slot < Fonts::Slots; ++slot) fonts.faces[size_t(slot)] = ConfiguredFace(game, slot);
     fonts.smooth = settings[BasicInfo::TextSmoothing] == 0;
     fonts.pixelFont = settings[BasicInfo::TextSmoothing] == 2;
     ClearFontCache(game);
@@ -68,7 +68,7 @@ void ClearFontCache(Game& game) {
 
 int GetFont(Game& game, const FontStyle& style) {
     Fonts& fonts = *game.fonts;
-    if (const auto made = fonts.cache.find(style); made != fonts.cache.end()) return made->second;
+    if (const auto cached = fonts.cache.find(style); cached != fonts.cache.end()) return cached->second;
     const library::FontSettings settings = {.face = fonts.faces[size_t(style.face)],
                                             .size = style.size,
                                             .thickness = style.thickness,
@@ -76,8 +76,8 @@ int GetFont(Game& game, const FontStyle& style) {
                                             .outline = style.outline,
                                             .charSet = CharSetOf(game)};
     // Leaves some of the library's fonts free for notices and the debug window. Evicted fonts are recreated on demand.
-    constexpr size_t mostFonts = 32;
-    if (fonts.cache.size() >= mostFonts) fonts.cache.clear();
+    constexpr size_t maxFonts = 32;
+    if (fonts.cache.size() >= maxFonts) fonts.cache.clear();
     const int handle = library::MakeFont(settings).ValueOr(-1);
     if (handle < 0) ShowErrorBox(settings.face, "This font was not generable.");
     return fonts.cache[style] = handle;
@@ -87,7 +87,7 @@ void SetFontSlotFace(Game& game, int slot, std::string_view face) {
     game.state.system.fontFaces[size_t(slot)] = face;
     const bool usable = !face.empty() && library::IsFontInstalled(face);
     if (slot < Fonts::Slots)
-        game.fonts->faces[size_t(slot)] = usable ? std::string(face) : OwnFace(game, slot);
+        game.fonts->faces[size_t(slot)] = usable ? std::string(face) : ConfiguredFace(game, slot);
     else
         library::SetDefaultFontName(usable ? face : game.fonts->defaultFace);
     ClearFontCache(game);

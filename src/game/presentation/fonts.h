@@ -32,7 +32,7 @@ struct Fonts {
     std::map<FontStyle, library::OwnedHandle> cache;
     int changes = 0;  // incremented whenever the appearance of text may have changed
 
-    int Enlarged() const { return pixelFont ? 2 : 1; }
+    int PixelFontScale() const { return pixelFont ? 2 : 1; }
 };
 
 void SetupFontFaces(Game& game);  // call at start-up, after the library is initialised

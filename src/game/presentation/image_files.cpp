@@ -63,7 +63,7 @@ void ImageFiles::EvictChanged(const IsChanged& isChanged) {
 }
 
 void ImageFiles::QueuePreload(const std::vector<std::string>& names) {
-    if (std::ranges::any_of(names, IsMovieFileName)) platform::LoadDecoders();
+    if (std::ranges::any_of(names, IsMovieFileName)) platform::PreloadDecoders();
     preloadQueue.insert(preloadQueue.end(), names.begin(), names.end());
 }
 
@@ -83,7 +83,7 @@ void ImageFiles::Preload(const std::string& dataFolder) {
         return true;
     });
     if (read) EvictOldest();
-    const library::InBackground others;
+    const library::InBackground background;
     while (!preloadQueue.empty() && loadingFiles.size() < MaxConcurrentLoads && HasPreloadBudget()) {
         const std::string name = std::move(preloadQueue.front());
         preloadQueue.pop_front();

@@ -21,11 +21,11 @@ void MessageWindow::Open(Game& game) {
 void MessageWindow::Place(const Game& game) {
     const SystemState& system = game.state.system;
     const StartValues& start = game.run.start;
-    const auto place = [&start](int asked, int usual) {
-        return float(asked == -1 ? usual : limits::Clamp(asked, limits::Pixels) * start.screenScale);
+    const auto coordinate = [&start](int requested, int automatic) {
+        return float(requested == -1 ? automatic : limits::Clamp(requested, limits::Pixels) * start.screenScale);
     };
-    text.position = {place(system.messageX, start.screenWidth / 40),
-                     place(system.messageY, start.screenHeight * 19 / 30)};
+    text.position = {coordinate(system.messageX, start.screenWidth / 40),
+                     coordinate(system.messageY, start.screenHeight * 19 / 30)};
 }
 
 void MessageWindow::Update(Game& game) {
@@ -36,8 +36,8 @@ void MessageWindow::Update(Game& game) {
         if (!dialogue.message.text.empty()) Open(game);
         return;
     }
-    game.now.dialogue.hasKeys = true;
-    if (dialogue.message.closes && !dialogue.message.held) return Reset(game);
+    game.now.dialogue.capturesKeys = true;
+    if (dialogue.message.closeRequested && !dialogue.message.heldOpen) return Reset(game);
     if (delay > 0) {
         if (--delay == 0) Place(game);  // scripts may have moved the text to make room for a frame or a face
         return;
@@ -50,14 +50,14 @@ void MessageWindow::Update(Game& game) {
         text.waitsForKey = !pressed;
     } else if (!text.IsTyped()) {
         text.Type(game);
-    } else if (!dialogue.message.held && (pressed || text.closes)) {
+    } else if (!dialogue.message.heldOpen && (pressed || text.autoCloses)) {
         Reset(game);
     }
 }
 
 void MessageWindow::Draw(Game& game) {
     if (!open || delay > 0) return;
-    if (text.waitsForKey || (text.IsTyped() && !game.now.dialogue.message.held)) DrawCursor(game);
+    if (text.waitsForKey || (text.IsTyped() && !game.now.dialogue.message.heldOpen)) DrawCursor(game);
     text.DrawText(game, ScreenInk(game));
 }
 
@@ -81,7 +81,7 @@ void MessageWindow::Reset(Game& game) {
     open = false;
     text.SetText({});
     dialogue.message.text.clear();
-    dialogue.message.held = dialogue.message.closes = false;
+    dialogue.message.heldOpen = dialogue.message.closeRequested = false;
     dialogue.message.request.Answer();
 }
 

@@ -7,9 +7,9 @@ namespace varn {
 // Calls draw(destination, column, row) for each slice that isn't empty. `area` is in base-size pixels, and
 // `destination` is in window pixels.
 template <class Draw>
-void ForEachSlice(const library::Rect& area, library::Size part, int zoom, Draw draw) {
-    const int x[] = {area.left, area.left + part.width, area.right - part.width, area.right};
-    const int y[] = {area.top, area.top + part.height, area.bottom - part.height, area.bottom};
+void ForEachSlice(const library::Rect& area, library::Size sliceSize, int zoom, Draw draw) {
+    const int x[] = {area.left, area.left + sliceSize.width, area.right - sliceSize.width, area.right};
+    const int y[] = {area.top, area.top + sliceSize.height, area.bottom - sliceSize.height, area.bottom};
     for (int row = 0; row < 3; ++row)
         for (int column = 0; column < 3; ++column) {
             const library::Rect destination = {x[column] * zoom, y[row] * zoom, x[column + 1] * zoom,

@@ -12,14 +12,14 @@ namespace varn {
 using library::Point;
 
 // Scripts can pass any number, so clamp it to prevent overflow. An excessive value is still excessive afterwards.
-static int Within(int64_t value, int most) { return int(std::clamp<int64_t>(value, -most, most)); }
+static int ClampMagnitude(int64_t value, int limit) { return int(std::clamp<int64_t>(value, -limit, limit)); }
 constexpr int OffScreenLimit = 100'000'000;
 
-static int ToBrightness(int percent) { return (Within(percent, 100'000) - 100) * 255 / 100; }
+static int ToBrightness(int percent) { return (ClampMagnitude(percent, 100'000) - 100) * 255 / 100; }
 
 PictureSpan::PictureSpan(const PictureRecord& picture, bool vertical) {
     const PictureAxis& axis = vertical ? picture.y : picture.x;
-    const auto before = [vertical](int anchor) {
+    const auto fractionBefore = [vertical](int anchor) {
         if (vertical) return anchor == 1 ? .5 : anchor == 2 || anchor == 4 || anchor == 6 ? 1. : 0.;
         return anchor == 3 || anchor == 4 ? 1. : anchor == 1 || anchor >= 5 ? .5 : 0.;
     };
@@ -27,11 +27,11 @@ PictureSpan::PictureSpan(const PictureRecord& picture, bool vertical) {
     position = axis.position;
     zoom = axis.zoom;
     size = isFrame ? (vertical ? picture.rows : picture.columns) : axis.size;
-    share = before(picture.anchor);
-    startShare = before(picture.startAnchor);
+    anchorFraction = fractionBefore(picture.anchor);
+    startAnchorFraction = fractionBefore(picture.startAnchor);
 }
 
-static void ShiftPlaces(PictureAxis& axis, int shift) {
+static void ShiftPositions(PictureAxis& axis, int shift) {
     const auto move = [shift](Tween<double>& position) {
         position = {position.target + shift, position.start + shift};
     };
@@ -40,9 +40,9 @@ static void ShiftPlaces(PictureAxis& axis, int shift) {
 }
 
 // Makes the picture's current state the starting point of a new change.
-void PictureRecord::BeginChange(int frameStep, bool opacityToo) {
+void PictureRecord::SetStartValues(int frameStep, bool opacityToo) {
     lastDraw = {};
-    moveLeft = std::max(moveLeft - frameStep, -1);
+    remainingFrames = std::max(remainingFrames - frameStep, -1);
     const Progress now = Motion();
     for (PictureAxis* axis : {&x, &y}) {
         axis->position.start = std::trunc(axis->position.At(now));
@@ -51,7 +51,7 @@ void PictureRecord::BeginChange(int frameStep, bool opacityToo) {
     }
     angle.start = angle.At(now);
     for (auto& channel : color) channel.start = channel.At(Fade());
-    if (opacityToo || erasing || moveLeft < 1) opacity.start = OpacityNow();
+    if (opacityToo || erasing || remainingFrames < 1) opacity.start = OpacityNow();
     startAnchor = anchor;
 }
 
@@ -62,7 +62,7 @@ static double Centre(const PictureAxis& axis) {  // returns the centre of the co
 }
 
 // Sets the change's target on one axis. Given a single position, a quad's corners all move with its centre.
-static void Aim(PictureAxis& axis, const PictureMove& move, int Point::*coordinate, bool isQuad) {
+static void SetAxisTarget(PictureAxis& axis, const PictureMove& move, int Point::*coordinate, bool isQuad) {
     const auto to = [&](size_t i) { return move.positions[i].*coordinate; };
     if (!isQuad) {
         axis.position.target = to(0) + (move.relative ? axis.position.start : 0);
@@ -71,25 +71,25 @@ static void Aim(PictureAxis& axis, const PictureMove& move, int Point::*coordina
     const double centre = std::trunc(Centre(axis));
     for (size_t i = 0; i < 4; ++i) {
         auto& [target, start] = axis.corners[i];
-        if (move.corners)
+        if (move.usesCorners)
             target = to(i) + (move.relative ? start : 0);
         else
             target = start + to(0) - (move.relative ? 0 : centre);
     }
 }
 
-void PictureRecord::SetLook(const PictureMove& look) {
+void PictureRecord::SetTargets(const PictureMove& changes) {
     const bool isQuad = kind == PictureKind::Quad;
-    Aim(x, look, &Point::x, isQuad);
-    Aim(y, look, &Point::y, isQuad);
-    pattern = look.pattern.value_or(pattern);
-    opacity.target = look.opacity.value_or(opacity.target);
-    blend = look.blend.value_or(blend);
-    angle.target = look.angle.value_or(angle.target);
-    if (look.zoom[0]) x.zoom.target = *look.zoom[0];
-    if (look.zoom[1]) y.zoom.target = *look.zoom[1];
+    SetAxisTarget(x, changes, &Point::x, isQuad);
+    SetAxisTarget(y, changes, &Point::y, isQuad);
+    pattern = changes.pattern.value_or(pattern);
+    opacity.target = changes.opacity.value_or(opacity.target);
+    blend = changes.blend.value_or(blend);
+    angle.target = changes.angle.value_or(angle.target);
+    if (changes.zoom[0]) x.zoom.target = *changes.zoom[0];
+    if (changes.zoom[1]) y.zoom.target = *changes.zoom[1];
     for (size_t i = 0; i < 3; ++i)
-        if (look.color[i]) color[i].target = ToBrightness(*look.color[i]);
+        if (changes.color[i]) color[i].target = ToBrightness(*changes.color[i]);
 }
 
 void PictureRecord::StartChange(Game& game, int frames) {
@@ -99,24 +99,25 @@ void PictureRecord::StartChange(Game& game, int frames) {
                            Localize("ERROR [Picture] The pattern number is too high! >ID%d Pattern%d(Max%d)", number,
                                     pattern, int(image->cells.size())),
                            Localize("* If a delay was set, the location below is inaccurate"));
-    moveLeft = moveTotal = std::max(frames, -1);
+    remainingFrames = totalFrames = std::max(frames, -1);
 }
 
-// Links the picture to the map or unlinks it, keeping its screen position, and converts the positions in `look`.
-void PictureRecord::LinkToMap(const Map& map, bool linked, PictureMove& look) {
-    const Point view = {map.x.display / 4, map.y.display / 4};
+// Links the picture to the map or unlinks it, keeping its screen position, and converts the positions in `changes`.
+void PictureRecord::LinkToMap(const Map& map, bool linked, PictureMove& changes) {
+    const Point view = {map.x.viewPosition / 4, map.y.viewPosition / 4};
     const int change = int(linked) - int(mapLinked);
-    ShiftPlaces(x, x.loopShift + change * view.x);
-    ShiftPlaces(y, y.loopShift + change * view.y);
+    ShiftPositions(x, x.loopShift + change * view.x);
+    ShiftPositions(y, y.loopShift + change * view.y);
     mapLinked = linked;
     x.loopShift = y.loopShift = 0;
-    if (linked && !look.relative)
-        for (Point& position : look.positions)
-            position = {Within(position.x, OffScreenLimit) + view.x, Within(position.y, OffScreenLimit) + view.y};
+    if (linked && !changes.relative)
+        for (Point& position : changes.positions)
+            position = {ClampMagnitude(position.x, OffScreenLimit) + view.x,
+                        ClampMagnitude(position.y, OffScreenLimit) + view.y};
 }
 
 // A newly shown picture fades in at its target position.
-void PictureRecord::Appear(const PictureMove& look) {
+void PictureRecord::StartFadeIn(const PictureMove& changes) {
     for (PictureAxis* axis : {&x, &y}) {
         axis->position.start = axis->position.target;
         axis->zoom.start = axis->zoom.target;
@@ -125,18 +126,18 @@ void PictureRecord::Appear(const PictureMove& look) {
     angle.start = angle.target;
     opacity.start = 0;
     for (size_t i = 0; i < 3; ++i)
-        if (look.color[i]) color[i].start = color[i].target;
+        if (changes.color[i]) color[i].start = color[i].target;
 }
 
 void PictureRecord::Show(Game& game, const PictureShow& show) {
-    if (show.look.delay > 0) return Delay(game, {show.look.delay, show});
+    if (show.changes.delay > 0) return Delay(game, {show.changes.delay, show});
     const bool appears = !image || show.kind == PictureKind::Text, wasQuad = kind == PictureKind::Quad;
-    PictureMove look = show.look;
-    look.corners = show.kind == PictureKind::Quad;
-    if (appears && look.corners) look.relative = false;  // there are no corners yet
-    LinkToMap(game.state.map, show.mapLinked, look);
-    if (look.corners && !wasQuad) ConvertToCorners();
-    BeginChange(game.run.start.frameStep, false);
+    PictureMove changes = show.changes;
+    changes.usesCorners = show.kind == PictureKind::Quad;
+    if (appears && changes.usesCorners) changes.relative = false;  // there are no corners yet
+    LinkToMap(game.state.map, show.mapLinked, changes);
+    if (changes.usesCorners && !wasQuad) ConvertToCorners();
+    SetStartValues(game.run.start.frameStep, false);
 
     erased = erasing = notShown = false;
     sharp = game.state.system.pictureSharp;
@@ -144,21 +145,22 @@ void PictureRecord::Show(Game& game, const PictureShow& show) {
     filters.clear();
     const auto before = image;
     if (!LoadSource(game, show)) return EraseNow();
-    if (image && image->isMovie) StartMovie(image != before, look.corners);
+    if (image && image->isMovie) StartMovie(image != before, changes.usesCorners);
     if (wasQuad && kind != PictureKind::Quad)  // a quad reverts to a single position, the centre of its corners
         for (PictureAxis* axis : {&x, &y}) axis->position.start = Centre(*axis);
 
     anchor = show.anchor;
-    SetLook(look);
+    SetTargets(changes);
     if (appears)
-        Appear(look);
+        StartFadeIn(changes);
     else  // start from the new anchor's current position
         for (PictureAxis* axis : {&x, &y}) {
             const PictureSpan span(*this, axis == &y);
-            axis->position.start += std::trunc((span.share - span.startShare) * span.size * axis->zoom.start / 100);
+            axis->position.start +=
+                std::trunc((span.anchorFraction - span.startAnchorFraction) * span.size * axis->zoom.start / 100);
         }
     startAnchor = anchor;
-    StartChange(game, look.frames);
+    StartChange(game, changes.frames);
 }
 
 // Converts the picture's current bounding box to four corners.
@@ -177,12 +179,12 @@ void PictureRecord::ConvertToCorners() {
 
 void PictureRecord::Move(Game& game, const PictureMove& move) {
     if (move.delay > 0) return Delay(game, {move.delay, move});
-    if (move.corners && kind == PictureKind::Image) {
+    if (move.usesCorners && kind == PictureKind::Image) {
         ConvertToCorners();
         kind = PictureKind::Quad;
     }
-    BeginChange(game.run.start.frameStep, kind != PictureKind::Quad);
-    SetLook(move);
+    SetStartValues(game.run.start.frameStep, kind != PictureKind::Quad);
+    SetTargets(move);
     if (kind == PictureKind::Text) MeasureText(game);  // fonts may have changed
     StartChange(game, move.frames);
 }
@@ -195,13 +197,13 @@ void PictureRecord::Erase(Game& game, const PictureErase& erase) {
         color[i].start = color[i].target;
         if (erase.color[i]) color[i].target = ToBrightness(*erase.color[i]);
     }
-    moveLeft = moveTotal = erase.frames;
+    remainingFrames = totalFrames = erase.frames;
     erasing = true;
 }
 
 void PictureRecord::EraseNow() {
     erased = notShown = true;
-    moveLeft = moveTotal = 0;
+    remainingFrames = totalFrames = 0;
     image = filtered = nullptr;
     filters.clear();
     effects.Drop();  // another picture may reuse this number in the same frame
@@ -211,7 +213,7 @@ void PictureRecord::EraseNow() {
 void PictureRecord::ApplyEffect(Game& game, EffectCode effect, std::array<int, 4> values) {
     lastDraw = {};
     if (values[3] >= 2) values[3] /= game.run.start.frameStep;
-    if (effect <= EffectCode::Pulse && effects.Make().Start(effect, values)) return;
+    if (effect <= EffectCode::Pulse && effects.GetOrCreate().Start(effect, values)) return;
     switch (effect) {
         case EffectCode::MovieSpeed:
         case EffectCode::MoviePosition:
@@ -248,7 +250,7 @@ void PictureRecord::UpdateDelayed(Game& game) {
         auto command = std::move(delayed[i].command);
         delayed.erase(delayed.begin() + int(i));
         if (auto* show = std::get_if<PictureShow>(&command)) {
-            show->look.delay = 0;
+            show->changes.delay = 0;
             Show(game, *show);
         } else if (auto* move = std::get_if<PictureMove>(&command)) {
             move->delay = 0;
@@ -264,7 +266,7 @@ void PictureRecord::UpdateDelayed(Game& game) {
 void PictureRecord::Update(Game& game) {
     if (!delayed.empty()) UpdateDelayed(game);
     if (kind == PictureKind::Text) {
-        if (game.input.confirm.pressed && !game.now.dialogue.hasKeys) text->waitsForKey = false;
+        if (game.input.confirm.pressed && !game.now.dialogue.capturesKeys) text->waitsForKey = false;
         text->Type(game);
     }
     if (effects) {
@@ -275,8 +277,8 @@ void PictureRecord::Update(Game& game) {
             pattern = animation.pattern;  // the last pattern is kept when the animation ends
     }
     if (image && image->isMovie) UpdateMovie(game);
-    moveLeft = std::max(moveLeft - game.run.start.frameStep, -1);
-    if (erasing && !erased && moveLeft < 1) EraseNow();
+    remainingFrames = std::max(remainingFrames - game.run.start.frameStep, -1);
+    if (erasing && !erased && remainingFrames < 1) EraseNow();
 }
 
 }  // namespace varn

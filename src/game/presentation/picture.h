@@ -42,7 +42,7 @@ using ColorChange = std::array<std::optional<int>, 3>;  // red, green, blue: 0 t
 // The changes that a command makes to a picture. Empty optionals leave a value unchanged.
 struct PictureMove {
     std::array<library::Point, 4> positions;  // the position of the anchor, or of the four corners
-    bool corners = false;
+    bool usesCorners = false;
     bool relative = false;                   // `positions` is added to the current position
     std::optional<int> pattern;              // cell number, starting at 1
     std::optional<int> opacity;              // 0 to 255
@@ -60,7 +60,7 @@ struct PictureShow {
     int anchor = 0;  // 0 top left, 1 centre, 2 bottom left, 3 top right, 4 bottom right, 5 top centre, 6 bottom centre
     bool mapLinked = false;    // the position is on the map
     bool tiledWindow = false;  // a window's edges and centre are tiled instead of stretched
-    PictureMove look;          // uses four corners only if `kind` is Quad
+    PictureMove changes;       // uses four corners only if `kind` is Quad
 };
 struct PictureErase {
     int frames = 0;
@@ -93,7 +93,7 @@ struct PictureAxis {
     std::array<Tween<double>, 4> corners;
 
     // Where the picture was last drawn.
-    double from = -100, to = -100;
+    double drawnFrom = -100, drawnTo = -100;
     std::array<float, 4> drawnCorners{};
     int loopShift = 0;  // offset added on a looping map
 };
@@ -107,9 +107,9 @@ struct PictureRecord {
     bool erased = false;   // removed from the list once it has no delayed commands
     bool erasing = false;  // is fading out
     bool mapLinked = false, tiledWindow = false;
-    bool sharp = false;               // uses nearest-neighbour scaling
-    int maskMode = 0;                 // 1 means masked, when masking is per object
-    int moveLeft = 0, moveTotal = 0;  // remaining and total frames of the change or fade-out; -1 means none
+    bool sharp = false;                        // uses nearest-neighbour scaling
+    int maskMode = 0;                          // 1 means masked, when masking is per object
+    int remainingFrames = 0, totalFrames = 0;  // of the change or fade-out; -1 means none
 
     PictureAxis x, y;
     Tween<int> angle, opacity;
@@ -161,10 +161,10 @@ struct PictureRecord {
     void ApplyEffect(Game& game, EffectCode effect, std::array<int, 4> values);  // the last value is in frames
     void Update(Game& game);                                                     // advances by one frame
     void Draw(Game& game);
-    void Place(Game& game);  // replaces Draw in frames that aren't drawn, since scripts can query the drawn position
+    void UpdateDrawnPosition(Game& game);  // replaces Draw in skipped frames, since scripts can query the position
     int GetProperty(Game& game, PropertyCode property) const;
     std::optional<library::MovieState> GetMovieState() const;  // includes state that the next update will apply
-    bool IsMoving() const { return moveLeft > 0; }
+    bool IsMoving() const { return remainingFrames > 0; }
     bool IsRemovable() const { return erased && delayed.empty(); }  // if so, it is removed at the end of the frame
 
     // Call these after loading a save, or when the image has changed.
@@ -172,7 +172,7 @@ struct PictureRecord {
     void RunFilters(size_t first = 0);  // applies the filters from index `first` onwards
 
     // While a picture fades out, its position, zoom and angle stay at their target values.
-    Progress Fade() const { return {moveLeft, moveTotal}; }
+    Progress Fade() const { return {remainingFrames, totalFrames}; }
     Progress Motion() const { return erasing ? Progress() : Fade(); }
     int OpacityNow(int added = 0) const {  // `added` is the contribution of effects
         const auto sum = [added](int value) {
@@ -184,17 +184,17 @@ struct PictureRecord {
     bool NeedsImage() const { return kind != PictureKind::Text && kind != PictureKind::Shape; }
 
 private:
-    void LinkToMap(const Map& map, bool linked, PictureMove& look);
-    void Appear(const PictureMove& look);
+    void LinkToMap(const Map& map, bool linked, PictureMove& changes);
+    void StartFadeIn(const PictureMove& changes);
     bool LoadSource(Game& game, const PictureShow& show);
     void MeasureText(Game& game);
-    void BeginChange(int frameStep, bool opacityToo);
-    void SetLook(const PictureMove& look);
+    void SetStartValues(int frameStep, bool opacityToo);
+    void SetTargets(const PictureMove& changes);
     void StartChange(Game& game, int frames);
     void ConvertToCorners();
     void Delay(Game& game, Delayed command);
     void UpdateDelayed(Game& game);
-    void StartMovie(bool isAnother, bool hasCorners);
+    void StartMovie(bool imageChanged, bool hasCorners);
     void UpdateMovie(Game& game);
     void ControlMovie(Game& game, EffectCode effect, int value);
 };
@@ -202,13 +202,13 @@ private:
 // A picture's extent along one axis, ignoring the map and effects.
 struct PictureSpan {
     Tween<double> position, zoom;
-    double size;               // at 100 percent zoom
-    double share, startShare;  // fraction of the size that is before the anchor
+    double size;                                 // at 100 percent zoom
+    double anchorFraction, startAnchorFraction;  // fraction of the size that is before the anchor
 
     PictureSpan(const PictureRecord& picture, bool vertical);
     double From(Progress time) const {
-        return Tween<double>{position.target - share * size * zoom.target / 100,
-                             position.start - startShare * size * zoom.start / 100}
+        return Tween<double>{position.target - anchorFraction * size * zoom.target / 100,
+                             position.start - startAnchorFraction * size * zoom.start / 100}
             .At(time);
     }
     double Length(Progress time) const { return zoom.At(time) * size / 100; }

@@ -20,25 +20,27 @@ using library::PointF;
 
 // Scripts can pass any number, so coordinates are clamped to a range that is still far off screen.
 constexpr double OffScreenLimit = 1e8;
-double Within(double position) { return std::clamp(position, -OffScreenLimit, OffScreenLimit); }
-int Floor(double position) { return int(std::floor(Within(position) + 1e-6)); }  // the epsilon absorbs rounding errors
+double ClampPosition(double position) { return std::clamp(position, -OffScreenLimit, OffScreenLimit); }
+int Floor(double position) {
+    return int(std::floor(ClampPosition(position) + 1e-6));  // the epsilon absorbs rounding errors
+}
 
 // One axis of the picture in this frame. Positions and lengths are in base-size pixels.
-struct Side {
+struct AxisLayout {
     PictureAxis& axis;
     const MapAxis& map;
-    int view;                                   // size of the screen
+    int screenSize;
     double anchor, from, length;                // the picture's current position and extent
     double zoom;                                // percent
-    double share;                               // fraction of the length that is before the anchor
+    double anchorFraction;                      // fraction of the length that is before the anchor
     int shift = 0, focus = 0, focusZoom = 100;  // effects applied on top of the values above
     int orbit = 0;
 
     // Applies the effects' shift and their zoom about the focus point.
     int OnScreen(int at) const {
-        return int(Within(double(int64_t{at - focus} * (focusZoom - 100) / 100 + at + shift)));
+        return int(ClampPosition(double(int64_t{at - focus} * (focusZoom - 100) / 100 + at + shift)));
     }
-    double OnScreen(double at) const { return Within((at - focus) * (focusZoom - 100) / 100 + at + shift); }
+    double OnScreen(double at) const { return ClampPosition((at - focus) * (focusZoom - 100) / 100 + at + shift); }
     float Scale() const { return float(zoom * focusZoom / 10000); }
 };
 
@@ -54,23 +56,24 @@ private:
     const PictureEffects::Sum effects;
     const Progress motion;
     const int scale;  // window pixels per base-size pixel
-    Side x, y;
+    AxisLayout x, y;
     double angle = 0;      // radians
     bool rotated = false;  // the picture is an image that isn't upright
     Point centre;          // centre of a rotated image
     int opacity = 0;
     int cell = -1;  // the texture to draw, for an image
 
-    Side MakeSide(bool vertical);
+    AxisLayout MakeAxisLayout(bool vertical);
     void AddOrbit(double sine, double cosine);
-    int MapShift(const Side& side, double at) const;
-    void PlaceBox(Side& side);
-    int PlaceCentre(Side& side);
+    int MapShift(const AxisLayout& layout, double at) const;
+    void PlaceBox(AxisLayout& layout);
+    int PlaceCentre(AxisLayout& layout);
     void PlaceText(double sine, double cosine);
     void PlaceCorners(double sine, double cosine);
 
     library::Rect DrawnArea() const {  // for an unrotated picture; swapped edges mirror it
-        return {int(x.axis.from) * scale, int(y.axis.from) * scale, int(x.axis.to) * scale, int(y.axis.to) * scale};
+        return {int(x.axis.drawnFrom) * scale, int(y.axis.drawnFrom) * scale, int(x.axis.drawnTo) * scale,
+                int(y.axis.drawnTo) * scale};
     }
     void PaintOnce(Ink ink) const;
     void PaintRotated(Ink ink) const;
@@ -79,21 +82,21 @@ private:
     void PaintShape(Ink ink) const;
 };
 
-Side Drawing::MakeSide(bool vertical) {
+AxisLayout Drawing::MakeAxisLayout(bool vertical) {
     const auto of = [vertical](Point point) { return vertical ? point.y : point.x; };
     PictureSpan span(picture, vertical);
-    if (effects.zoom != Point{100, 100} || effects.moreZoom != Point{})
+    if (effects.zoom != Point{100, 100} || effects.addedZoom != Point{})
         for (double* zoom : {&span.zoom.target, &span.zoom.start})
-            *zoom = *zoom * of(effects.zoom) / 100 + of(effects.moreZoom);
+            *zoom = *zoom * of(effects.zoom) / 100 + of(effects.addedZoom);
     span.position = {std::trunc(span.position.target), std::trunc(span.position.start)};
     return {.axis = vertical ? picture.y : picture.x,
             .map = vertical ? game.state.map.y : game.state.map.x,
-            .view = vertical ? game.run.start.ViewHeight() : game.run.start.ViewWidth(),
+            .screenSize = vertical ? game.run.start.ViewHeight() : game.run.start.ViewWidth(),
             .anchor = span.position.At(motion),
             .from = span.From(motion),
             .length = span.Length(motion),
             .zoom = span.zoom.At(motion),
-            .share = span.share,
+            .anchorFraction = span.anchorFraction,
             .shift = of(effects.shift),
             .focus = of(effects.focus),
             .focusZoom = effects.focusZoom};
@@ -105,72 +108,76 @@ Drawing::Drawing(Game& game, PictureRecord& picture)
       effects(picture.effects ? picture.effects->Now() : PictureEffects::Sum()),
       motion(picture.Motion()),
       scale(game.run.start.screenScale),
-      x(MakeSide(false)),
-      y(MakeSide(true)) {}
+      x(MakeAxisLayout(false)),
+      y(MakeAxisLayout(true)) {}
 
 void Drawing::AddOrbit(double sine, double cosine) {
-    const double across = effects.orbit.x * x.zoom, down = effects.orbit.y * y.zoom;
-    x.orbit = int(Within((cosine * across - sine * down) / 100));
-    y.orbit = int(Within((sine * across + cosine * down) / 100));
-    for (Side* side : {&x, &y}) {
-        side->anchor += side->orbit;
-        side->from += side->orbit;
+    const double offsetX = effects.orbit.x * x.zoom, offsetY = effects.orbit.y * y.zoom;
+    x.orbit = int(ClampPosition((cosine * offsetX - sine * offsetY) / 100));
+    y.orbit = int(ClampPosition((sine * offsetX + cosine * offsetY) / 100));
+    for (AxisLayout* layout : {&x, &y}) {
+        layout->anchor += layout->orbit;
+        layout->from += layout->orbit;
     }
 }
 
 // Returns the offset from map to screen coordinates. On a looping map, the picture wraps around towards the screen.
-int Drawing::MapShift(const Side& side, double at) const {
+int Drawing::MapShift(const AxisLayout& layout, double at) const {
     if (!picture.mapLinked) return 0;
-    const int around = side.map.cells * game.run.start.tileSize, first = -std::max(0, (side.view - around) / 2);
-    const int shift = -(side.map.display / 4);
-    int& loop = side.axis.loopShift = 0;
-    for (int times = 0; times < 2 && side.map.loops; ++times) {
-        if (at + shift + loop < first) loop += around;
-        if (at + shift + loop > side.view) loop -= around;  // the picture may extend past the map's edge
+    const int mapSize = layout.map.cells * game.run.start.tileSize,
+              minPosition = -std::max(0, (layout.screenSize - mapSize) / 2);
+    const int shift = -(layout.map.viewPosition / 4);
+    int& loopShift = layout.axis.loopShift = 0;
+    for (int times = 0; times < 2 && layout.map.loops; ++times) {
+        if (at + shift + loopShift < minPosition) loopShift += mapSize;
+        if (at + shift + loopShift > layout.screenSize)
+            loopShift -= mapSize;  // the picture may extend past the map's edge
     }
-    return shift + loop;
+    return shift + loopShift;
 }
 
 // An unrotated picture is snapped to whole pixels, with the anchored edge exactly at the anchor.
-void Drawing::PlaceBox(Side& side) {
-    const int from = Floor(side.from);
-    const int to = Floor(picture.kind == PictureKind::Image ? from + side.length
-                         : side.share == 1                  ? side.anchor
-                                                            : side.from + side.length + (side.share == 0 ? .5 : 0));
-    const int shift = MapShift(side, from);
-    side.axis.from = side.OnScreen(from + shift);
-    side.axis.to = side.OnScreen(to + shift);
-    if (picture.kind == PictureKind::Window && side.axis.from > side.axis.to) std::swap(side.axis.from, side.axis.to);
+void Drawing::PlaceBox(AxisLayout& layout) {
+    const int from = Floor(layout.from);
+    const int to =
+        Floor(picture.kind == PictureKind::Image ? from + layout.length
+              : layout.anchorFraction == 1       ? layout.anchor
+                                                 : layout.from + layout.length + (layout.anchorFraction == 0 ? .5 : 0));
+    const int shift = MapShift(layout, from);
+    layout.axis.drawnFrom = layout.OnScreen(from + shift);
+    layout.axis.drawnTo = layout.OnScreen(to + shift);
+    if (picture.kind == PictureKind::Window && layout.axis.drawnFrom > layout.axis.drawnTo)
+        std::swap(layout.axis.drawnFrom, layout.axis.drawnTo);
 }
 
 // An image rotates about its centre.
-int Drawing::PlaceCentre(Side& side) {
-    const int middle = Floor(side.from + side.length / 2);
-    const int at = side.OnScreen(middle + MapShift(side, middle));
-    const double half = side.length * side.focusZoom / 200;
-    side.axis.from = at - half;
-    side.axis.to = at + half;
+int Drawing::PlaceCentre(AxisLayout& layout) {
+    const int middle = Floor(layout.from + layout.length / 2);
+    const int at = layout.OnScreen(middle + MapShift(layout, middle));
+    const double half = layout.length * layout.focusZoom / 200;
+    layout.axis.drawnFrom = at - half;
+    layout.axis.drawnTo = at + half;
     return at;
 }
 
 // Text rotates about its anchor.
 void Drawing::PlaceText(double sine, double cosine) {
-    const double across = x.anchor - x.from, down = y.anchor - y.from;
-    const auto place = [this](Side& side, double before, double rotated) {
-        const int shift = MapShift(side, side.anchor - rotated);
-        side.axis.from = side.OnScreen(side.anchor - before + shift);
-        side.axis.to = side.axis.from + side.length * side.focusZoom / 100;
-        return float(side.OnScreen(side.anchor - rotated + shift) * scale);
+    const double offsetX = x.anchor - x.from, offsetY = y.anchor - y.from;
+    const auto placeAxis = [this](AxisLayout& layout, double unrotated, double rotated) {
+        const int shift = MapShift(layout, layout.anchor - rotated);
+        layout.axis.drawnFrom = layout.OnScreen(layout.anchor - unrotated + shift);
+        layout.axis.drawnTo = layout.axis.drawnFrom + layout.length * layout.focusZoom / 100;
+        return float(layout.OnScreen(layout.anchor - rotated + shift) * scale);
     };
-    picture.text->position = {place(x, across, cosine * across - sine * down),
-                              place(y, down, sine * across + cosine * down)};
+    picture.text->position = {placeAxis(x, offsetX, cosine * offsetX - sine * offsetY),
+                              placeAxis(y, offsetY, sine * offsetX + cosine * offsetY)};
 }
 
 void Drawing::PlaceCorners(double sine, double cosine) {
     std::array<int, 4> cornersX, cornersY;
     int centreX = 0, centreY = 0;
-    const auto corner = [this](const Side& side, size_t i) {
-        return int(Within(side.axis.corners[i].At(motion) + side.orbit));
+    const auto corner = [this](const AxisLayout& layout, size_t i) {
+        return int(ClampPosition(layout.axis.corners[i].At(motion) + layout.orbit));
     };
     for (size_t i = 0; i < 4; ++i) {
         centreX += cornersX[i] = corner(x, i);
@@ -181,11 +188,11 @@ void Drawing::PlaceCorners(double sine, double cosine) {
     const double zoomX = x.zoom / 100, zoomY = y.zoom / 100;
     const int shiftX = MapShift(x, centreX), shiftY = MapShift(y, centreY);
     for (size_t i = 0; i < 4; ++i) {
-        const int across = cornersX[i] - centreX, down = cornersY[i] - centreY;
-        const double turnedX = std::trunc(cosine * across - sine * down + centreX) - centreX;
-        const double turnedY = std::trunc(sine * across + cosine * down + centreY) - centreY;
-        x.axis.drawnCorners[i] = float(x.OnScreen(int(Within(turnedX * zoomX + centreX)) + shiftX));
-        y.axis.drawnCorners[i] = float(y.OnScreen(int(Within(turnedY * zoomY + centreY)) + shiftY));
+        const int offsetX = cornersX[i] - centreX, offsetY = cornersY[i] - centreY;
+        const double rotatedX = std::trunc(cosine * offsetX - sine * offsetY + centreX) - centreX;
+        const double rotatedY = std::trunc(sine * offsetX + cosine * offsetY + centreY) - centreY;
+        x.axis.drawnCorners[i] = float(x.OnScreen(int(ClampPosition(rotatedX * zoomX + centreX)) + shiftX));
+        y.axis.drawnCorners[i] = float(y.OnScreen(int(ClampPosition(rotatedY * zoomY + centreY)) + shiftY));
     }
 }
 
@@ -193,8 +200,8 @@ bool Drawing::Place() {
     const int64_t tenths = int64_t{picture.angle.At(motion)} + effects.angle;
     angle = double(tenths) * (3.1415926535 / 1800);
     const bool isImage = picture.kind == PictureKind::Image;  // an image is rotated only when it is drawn
-    const bool bends = tenths && (!isImage || effects.orbit != Point{});
-    const double sine = bends ? std::sin(angle) : 0, cosine = bends ? std::cos(angle) : 1;
+    const bool needsRotation = tenths && (!isImage || effects.orbit != Point{});
+    const double sine = needsRotation ? std::sin(angle) : 0, cosine = needsRotation ? std::cos(angle) : 1;
     if (effects.orbit != Point{}) AddOrbit(sine, cosine);
     rotated = isImage && tenths % 3600;
     if (picture.kind == PictureKind::Text) {
@@ -219,8 +226,9 @@ bool Drawing::Place() {
     const int pattern = animation && animation->interval > 0 ? std::min(animation->pattern, count) : picture.pattern;
     if (pattern < 1 || pattern > count) return false;
     cell = image->cells[size_t(pattern - 1)];
-    const auto isOutside = [](const Side& side) {
-        return std::min(side.axis.from, side.axis.to) > side.view || std::max(side.axis.from, side.axis.to) < 0;
+    const auto isOutside = [](const AxisLayout& layout) {
+        return std::min(layout.axis.drawnFrom, layout.axis.drawnTo) > layout.screenSize ||
+               std::max(layout.axis.drawnFrom, layout.axis.drawnTo) < 0;
     };
     return rotated || picture.kind == PictureKind::Quad || !(isOutside(x) || isOutside(y));
 }
@@ -229,7 +237,7 @@ void Drawing::PaintRotated(Ink ink) const {
     const Point at = {centre.x * scale, centre.y * scale};
     const float zoomX = x.Scale() * float(scale), zoomY = y.Scale() * float(scale);
     library::Rotation rotation = {.at = at, .angle = angle, .scale = {zoomX, zoomY}};
-    if (game.data.rules.oneZoom)
+    if (game.data.rules.uniformZoom)
         rotation.scale.x = rotation.scale.y = x.zoom == 100 ? zoomY : zoomX;
     else
         rotation.pivot = PointF(x.axis.size / 2, y.axis.size / 2), rotation.fast = true;
@@ -248,20 +256,20 @@ void Drawing::PaintCorners(Ink ink) const {
 void Drawing::PaintWindow(Ink ink) const {
     if (!picture.image || picture.image->cells.size() < 9) return;
     const PictureImage& skin = picture.filtered ? *picture.filtered : *picture.image;
-    const library::Rect area = {int(x.axis.from), int(y.axis.from), int(x.axis.to), int(y.axis.to)};
-    const library::Size part = {x.axis.size, y.axis.size};
+    const library::Rect area = {int(x.axis.drawnFrom), int(y.axis.drawnFrom), int(x.axis.drawnTo), int(y.axis.drawnTo)};
+    const library::Size sliceSize = {x.axis.size, y.axis.size};
     const auto offset = [](int length, int size) {  // tiles are centred
         return (length - size) % (2 * std::max(size, 1)) / 2;
     };
-    const Point offsets = {offset(area.Width(), part.width), offset(area.Height(), part.height)};
-    ForEachSlice(area, part, scale, [&](const library::Rect& destination, int column, int row) {
+    const Point offsets = {offset(area.Width(), sliceSize.width), offset(area.Height(), sliceSize.height)};
+    ForEachSlice(area, sliceSize, scale, [&](const library::Rect& destination, int column, int row) {
         const int texture = skin.cells[size_t(row * 3 + column)];
-        const bool across = column == 1, down = row == 1;
-        if (picture.tiledWindow && (across || down))
+        const bool isMiddleColumn = column == 1, isMiddleRow = row == 1;
+        if (picture.tiledWindow && (isMiddleColumn || isMiddleRow))
             library::DrawTiled(texture, destination,
-                               {.offset = {across ? offsets.x : 0, down ? offsets.y : 0},
+                               {.offset = {isMiddleColumn ? offsets.x : 0, isMiddleRow ? offsets.y : 0},
                                 .scale = double(scale),
-                                .angle = across && down ? angle : 0},
+                                .angle = isMiddleColumn && isMiddleRow ? angle : 0},
                                ink);
         else
             library::DrawStretched(texture, destination, ink);
@@ -276,16 +284,16 @@ static void PaintGradient(int digits, int scale, Point from, Point to, bool vert
     const int length = std::abs(end - start) / scale, strip = end < start ? -scale : scale;
     const auto paint = [&](int first, int last, int step) {
         const auto channel = [&](size_t i) {
-            const int64_t way = colors[i] - colors[i + 3];
-            return length ? colors[i] - int(step * way / length) : colors[i + 3];
+            const int64_t difference = colors[i] - colors[i + 3];
+            return length ? colors[i] - int(step * difference / length) : colors[i + 3];
         };
         const library::Color color = {uint8_t(channel(0)), uint8_t(channel(1)), uint8_t(channel(2))};
         library::DrawBox(vertical ? library::Rect{from.x, first, to.x, last} : library::Rect{first, from.y, last, to.y},
                          color, ink);
     };
     // There can be a huge number of strips, so draw only the visible ones.
-    const library::Rect seen = library::GetDrawSettings().area;
-    const int near = vertical ? seen.top : seen.left, far = vertical ? seen.bottom : seen.right;
+    const library::Rect visible = library::GetDrawSettings().area;
+    const int near = vertical ? visible.top : visible.left, far = vertical ? visible.bottom : visible.right;
     const int first = std::clamp((strip > 0 ? near - start : start - far) / scale - 1, 0, length);
     const int last = std::clamp((strip > 0 ? far - start : start - near) / scale + 1, 0, length);
     for (int i = first; i < last; ++i) paint(start + i * strip, start + (i + 1) * strip, i);
@@ -349,7 +357,7 @@ void Drawing::Paint() const {
                .opacity = opacity,
                .smooth = !picture.sharp && game.run.start.smooth,
                .masked = game.now.screen.masksObjects && picture.maskMode == 1};
-    std::array<library::Byte, 3> above;  // the brightness added by colours above 100 percent
+    std::array<library::Byte, 3> addedTint;  // the brightness added by colours above 100 percent
     const ScreenTone& tone = game.state.system.tone;
     const bool isToned = picture.number < 0 && !game.data.rules.untonedPictures;  // it is among the map's layers
     for (size_t i = 0; i < 3; ++i) {
@@ -357,15 +365,15 @@ void Drawing::Paint() const {
         const int added = channel.At(picture.Fade()) + effects.color[i];
         const int toned = isToned ? 255 + std::min<int>(tone.current[i], 0) : 255;
         ink.tint[i] = std::min(added + 255, 255) * toned / 255;
-        above[i] = added;
+        addedTint[i] = added;
     }
     PaintOnce(ink);
-    if (above == std::array<library::Byte, 3>{}) {
+    if (addedTint == std::array<library::Byte, 3>{}) {
         if (picture.IsStatic() && !rotated) picture.lastDraw = {cell, DrawnArea(), ink};
         return;
     }
     ink.blend = Add;
-    ink.tint = above;
+    ink.tint = addedTint;
     PaintOnce(ink);
 }
 
@@ -383,7 +391,7 @@ void PictureRecord::Draw(Game& game) {
     if (drawing.Place()) drawing.Paint();
 }
 
-void PictureRecord::Place(Game& game) {
+void PictureRecord::UpdateDrawnPosition(Game& game) {
     if (erased || notShown || (lastDraw.cell >= 0 && IsStatic())) return;
     lastDraw = {};
     Drawing(game, *this).Place();

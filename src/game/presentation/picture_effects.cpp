@@ -20,15 +20,15 @@ bool PictureEffects::Start(EffectCode effect, std::array<int, 4> values) {
     for (int& value : values) value = limits::Clamp(value, limits::Number);
     const auto [a, b, c, frames] = values;
     const Progress time = {frames, frames};
-    const auto go = [&](Pair& pair) {
-        Retarget(pair.x, pair.time, a);
-        Retarget(pair.y, pair.time, b);
-        pair.time = time;
+    const auto moveTo = [&](PointTween& tween) {
+        Retarget(tween.x, tween.time, a);
+        Retarget(tween.y, tween.time, b);
+        tween.time = time;
     };
     switch (effect) {
         case EffectCode::Tint: tint = {ToPercent(a, b, c), time}; return true;
         case EffectCode::Tone: tone = {ToPercent(a, b, c), tone.Now(), time}; return true;
-        case EffectCode::Shift: go(shift); return true;
+        case EffectCode::Shift: moveTo(shift); return true;
         case EffectCode::Shake: shake = {{a, b}, c, std::max(frames, 1), std::max(frames, 1) * 2}; return true;
         case EffectCode::Focus: {
             const bool jumps = focus.zoom.At(focus.time) == 100;  // at 100 percent the focus point can jump unnoticed
@@ -48,10 +48,10 @@ bool PictureEffects::Start(EffectCode effect, std::array<int, 4> values) {
         case EffectCode::PatternsPingPong:
             animation = {a, b, frames, frames, int(effect) - int(EffectCode::PatternsOnce), a};
             return true;
-        case EffectCode::Orbit: go(orbit); return true;
-        case EffectCode::Zoom: go(zoom); return true;
-        case EffectCode::Turn: turn.GoTo(a, frames); return true;
-        case EffectCode::Opacity: fade.GoTo(a, frames); return true;
+        case EffectCode::Orbit: moveTo(orbit); return true;
+        case EffectCode::Zoom: moveTo(zoom); return true;
+        case EffectCode::Turn: rotation.GoTo(a, frames); return true;
+        case EffectCode::Opacity: opacity.GoTo(a, frames); return true;
         case EffectCode::Pulse: pulse = {ToPercent(a, b, c), time}; return true;
         default: return false;
     }
@@ -74,20 +74,20 @@ void PictureEffects::Animation::Update() {
             pattern += step;
             break;
         case Loop: pattern = pattern == last ? first : pattern + step; break;
-        case Forth:
-            if (pattern == last) mode = Back;
-            pattern += mode == Back ? -step : step;
+        case PingPongForward:
+            if (pattern == last) mode = PingPongBackward;
+            pattern += mode == PingPongBackward ? -step : step;
             break;
-        case Back:
-            if (pattern == first) mode = Forth;
-            pattern += mode == Back ? -step : step;
+        case PingPongBackward:
+            if (pattern == first) mode = PingPongForward;
+            pattern += mode == PingPongBackward ? -step : step;
             break;
     }
 }
 
 void PictureEffects::Update() {
     for (Progress* time : {&tint.time, &pulse.time, &tone.time, &shift.time, &focus.time, &orbit.time, &zoom.time,
-                           &turn.time, &fade.time})
+                           &rotation.time, &opacity.time})
         time->Advance();
 
     shake.Update();
@@ -101,9 +101,9 @@ PictureEffects::Sum PictureEffects::Now() const {
     const auto add = [&sum](const ColorPercent& color, double strength) {
         for (size_t i = 0; i < 3; ++i) sum.color[i] = int(sum.color[i] + (color[i] - 100) * 255 * strength / 100);
     };
-    if (tint.time.left > 0) add(tint.color, 2.0 * tint.time.left / std::max(tint.time.total, 1));
-    if (const int half = pulse.time.total / 2; pulse.time.left > 0 && half > 0)
-        add(pulse.color, double(half - std::abs(pulse.time.left - half)) / half);
+    if (tint.time.remaining > 0) add(tint.color, 2.0 * tint.time.remaining / std::max(tint.time.total, 1));
+    if (const int half = pulse.time.total / 2; pulse.time.remaining > 0 && half > 0)
+        add(pulse.color, double(half - std::abs(pulse.time.remaining - half)) / half);
     if (const ColorPercent now = tone.Now(); now != Tone().target) add(now, 2);
     if (flash.period > 0) add(flash.color, 2.0 * std::abs(flash.period - flash.phase) / flash.period);
 
@@ -114,10 +114,11 @@ PictureEffects::Sum PictureEffects::Now() const {
     sum.zoom = {zoom.x.At(zoom.time), zoom.y.At(zoom.time)};
     if (zoomPulse.period > 0 && zoomPulse.countdown >= 0) {
         const int64_t strength = zoomPulse.period - std::abs(zoomPulse.countdown - zoomPulse.period);
-        sum.moreZoom = {int(zoomPulse.x * strength / zoomPulse.period), int(zoomPulse.y * strength / zoomPulse.period)};
+        sum.addedZoom = {int(zoomPulse.x * strength / zoomPulse.period),
+                         int(zoomPulse.y * strength / zoomPulse.period)};
     }
-    sum.angle = turn.Now();
-    sum.opacity = fade.Now();
+    sum.angle = rotation.Now();
+    sum.opacity = opacity.Now();
     sum.orbit = {orbit.x.At(orbit.time), orbit.y.At(orbit.time)};
     return sum;
 }

@@ -23,10 +23,10 @@ struct PictureEffects {
         ColorPercent Now() const;
         bool operator==(const Tone&) const = default;
     };
-    struct Pair {
+    struct PointTween {
         Tween<int> x, y;
         Progress time;
-        bool operator==(const Pair&) const = default;
+        bool operator==(const PointTween&) const = default;
     };
     struct Focus {  // zooms the picture about a point on the screen
         Tween<int> x, y, zoom = {100, 100};
@@ -45,7 +45,7 @@ struct PictureEffects {
         bool operator==(const ZoomPulse&) const = default;
     };
     struct Animation {
-        enum Mode { Once, Loop, Forth, Back = -2 };
+        enum Mode { Once, Loop, PingPongForward, PingPongBackward = -2 };
         int first = 0, last = 0;          // patterns
         int countdown = 0, interval = 0;  // in frames; active while `interval` is positive
         int mode = Once;
@@ -56,14 +56,14 @@ struct PictureEffects {
 
     Fading tint, pulse;
     Tone tone;
-    Pair shift, orbit;
-    Pair zoom = {{100, 100}, {100, 100}, {}};  // percent
+    PointTween shift, orbit;
+    PointTween zoom = {{100, 100}, {100, 100}, {}};  // percent
     Shake shake;
     Focus focus;
     Flash flash;
     ZoomPulse zoomPulse;
     Animation animation;
-    Timed<int> turn, fade;  // added to the angle (in tenths of a degree) and to the opacity
+    Timed<int> rotation, opacity;  // added to the angle (in tenths of a degree) and to the opacity
     bool operator==(const PictureEffects&) const = default;
 
     // Starts an effect. The last value is in frames. Returns false if `effect` isn't one of the effects above.
@@ -76,7 +76,7 @@ struct PictureEffects {
         library::Point shift;
         library::Point focus;
         int focusZoom = 100;
-        library::Point zoom = {100, 100}, moreZoom;  // in percent: a zoom factor, and an amount to add to the zoom
+        library::Point zoom = {100, 100}, addedZoom;  // in percent: a zoom factor, and an amount to add to the zoom
         int angle = 0, opacity = 0;
         library::Point orbit;  // an offset that is then rotated and scaled by the picture's angle and zoom
     };

@@ -23,22 +23,22 @@ PictureImage::PictureImage(TexturePtr image, const ImageLayout& wanted)
     : whole(std::move(image)), texture(whole->handle), size(whole->size), layout(wanted) {
     if (size.width < layout.columns || size.height < layout.rows) layout.columns = layout.rows = 1;
     const Size full = {size.width / layout.columns, size.height / layout.rows};
-    Rect part = {0, 0, full.width, full.height};
-    if (const auto& cut = layout.crop) {
-        const int left = std::clamp(cut->left, 0, std::max(full.width - 1, 0));
-        const int top = std::clamp(cut->top, 0, std::max(full.height - 1, 0));
-        part = {left, top, std::clamp(left + cut->Width(), left, full.width),
-                std::clamp(top + cut->Height(), top, full.height)};
+    Rect visible = {0, 0, full.width, full.height};
+    if (const auto& crop = layout.crop) {
+        const int left = std::clamp(crop->left, 0, std::max(full.width - 1, 0));
+        const int top = std::clamp(crop->top, 0, std::max(full.height - 1, 0));
+        visible = {left, top, std::clamp(left + crop->Width(), left, full.width),
+                   std::clamp(top + crop->Height(), top, full.height)};
     }
-    cell = {part.Width(), part.Height()};
-    if (part.IsEmpty()) return;
+    cellSize = {visible.Width(), visible.Height()};
+    if (visible.IsEmpty()) return;
     cells.reserve(size_t(layout.columns) * size_t(layout.rows));
     for (int row = 0; row < layout.rows; ++row)
         for (int column = 0; column < layout.columns; ++column)
-            cells.emplace_back(
-                library::MakePart(
-                    texture, library::AreaAt({column * full.width + part.left, row * full.height + part.top}, cell))
-                    .ValueOr(-1));
+            cells.emplace_back(library::MakePart(texture, library::AreaAt({column * full.width + visible.left,
+                                                                           row * full.height + visible.top},
+                                                                          cellSize))
+                                   .ValueOr(-1));
 }
 
 std::shared_ptr<const PictureImage> PictureImage::MakeEmptyCopy() const {
@@ -57,7 +57,7 @@ static void ReportLoadError(Game& game, const std::string& name) {
                 : Localize("%s was read but could not be loaded as an image. There may not be enough memory.", path));
 }
 
-static TexturePtr ShowCapture(const library::OwnedHandle& capture) {
+static TexturePtr ShareCapture(const library::OwnedHandle& capture) {
     const auto size = library::GetTextureSize(capture);
     return size ? ShareTexture(library::MakePart(capture, library::AreaAt({}, *size)).ValueOr(-1)) : nullptr;
 }
@@ -69,13 +69,13 @@ std::shared_ptr<const PictureImage> PictureImages::Load(Game& game, const std::s
     if (isCapture) CaptureScreen(game, name == Map);
 
     const int columns = layout.columns, rows = layout.rows;
-    const Rect cut = layout.crop.value_or(Rect{0, 0, INT32_MAX, INT32_MAX});
-    const Key key = {name, {columns, rows, cut.left, cut.top, cut.right, cut.bottom}};
+    const Rect crop = layout.crop.value_or(Rect{0, 0, INT32_MAX, INT32_MAX});
+    const Key key = {name, {columns, rows, crop.left, crop.top, crop.right, crop.bottom}};
     if (const auto known = images.find(key); known != images.end())
         if (auto image = known->second.lock()) return image;
 
     const std::string& folder = game.run.start.dataFolder;
-    TexturePtr whole = isCapture ? ShowCapture(name == Map ? game.now.screen.mapCapture : game.now.screen.capture)
+    TexturePtr whole = isCapture ? ShareCapture(name == Map ? game.now.screen.mapCapture : game.now.screen.capture)
                                  : game.images->files.Load(folder, name);
     if (!whole) {
         if (!isCapture) ReportLoadError(game, name);

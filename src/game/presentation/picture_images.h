@@ -31,7 +31,7 @@ struct PictureImage {
     library::Size size;
     ImageLayout layout;
     std::vector<library::OwnedHandle> cells;  // row by row; empty if `crop` leaves nothing visible
-    library::Size cell;                       // in pixels
+    library::Size cellSize;                   // in pixels
     bool isMovie = false, loops = false;
 
     PictureImage(TexturePtr whole, const ImageLayout& layout);

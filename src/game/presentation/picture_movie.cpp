@@ -14,10 +14,10 @@ static void SetMovieVolume(const Game& game, int texture, int percent) {
 }
 
 // Makes the next update start the movie. When shown as a quad, a movie that is already there continues instead.
-void PictureRecord::StartMovie(bool isAnother, bool hasCorners) {
-    if (isAnother) movie = {};
+void PictureRecord::StartMovie(bool imageChanged, bool hasCorners) {
+    if (imageChanged) movie = {};
     const auto state = GetMovieState();  // another picture may be playing it
-    if (hasCorners && (!isAnother || (state && state->isPlaying))) return;
+    if (hasCorners && (!imageChanged || (state && state->isPlaying))) return;
     movie.time = 0;
     movie.playing = 1;
     movie.resume = true;

@@ -35,35 +35,36 @@ static bool IsUnderMouse(const Game& game, const PictureRecord& picture) {
         return false;
     }
     double mouseX = mouse.x, mouseY = mouse.y;
-    const int64_t turned =
+    const int64_t rotation =
         int64_t{picture.angle.At(picture.Motion())} + (picture.effects ? picture.effects->Now().angle : 0);
-    if (turned && exact && (picture.kind == PictureKind::Image || picture.kind == PictureKind::Text)) {
+    if (rotation && exact && (picture.kind == PictureKind::Image || picture.kind == PictureKind::Text)) {
         // Rotate the mouse position back instead of rotating the box: about the centre or, for text, the anchor.
         const auto pivot = [&](const PictureAxis& axis, bool vertical) {
-            const double share = picture.kind == PictureKind::Text ? PictureSpan(picture, vertical).share : .5;
-            return axis.from + (axis.to - axis.from) * share;
+            const double pivotFraction =
+                picture.kind == PictureKind::Text ? PictureSpan(picture, vertical).anchorFraction : .5;
+            return axis.drawnFrom + (axis.drawnTo - axis.drawnFrom) * pivotFraction;
         };
-        const double angle = double(-turned) * 3.1415926535 / 1800, sine = std::sin(angle), cosine = std::cos(angle);
+        const double angle = double(-rotation) * 3.1415926535 / 1800, sine = std::sin(angle), cosine = std::cos(angle);
         const double pivotX = pivot(x, false), pivotY = pivot(y, true);
         const double dx = mouse.x - pivotX, dy = mouse.y - pivotY;
         mouseX = pivotX + dx * cosine - dy * sine;
         mouseY = pivotY + dx * sine + dy * cosine;
     }
-    return mouseX >= std::min(x.from, x.to) && mouseX <= std::max(x.from, x.to) && mouseY >= std::min(y.from, y.to) &&
-           mouseY <= std::max(y.from, y.to);
+    return mouseX >= std::min(x.drawnFrom, x.drawnTo) && mouseX <= std::max(x.drawnFrom, x.drawnTo) &&
+           mouseY >= std::min(y.drawnFrom, y.drawnTo) && mouseY <= std::max(y.drawnFrom, y.drawnTo);
 }
 
 static int ToInt(double value) { return int(std::clamp<double>(value, INT32_MIN, INT32_MAX)); }
 
 int PictureRecord::GetProperty(Game& game, PropertyCode property) const {
     const bool isQuad = kind == PictureKind::Quad, isFrame = kind == PictureKind::Window || kind == PictureKind::Shape;
-    const auto place = [&](const PictureAxis& axis, const MapAxis& map) {
+    const auto position = [&](const PictureAxis& axis, const MapAxis& map) {
         double at = axis.position.At(Motion());
         if (isQuad) {
             at = 0;
             for (const auto& corner : axis.corners) at += corner.At(Motion()) / 4;
         }
-        return ToInt(at - (mapLinked ? map.display / 4 : 0) + axis.loopShift);
+        return ToInt(at - (mapLinked ? map.viewPosition / 4 : 0) + axis.loopShift);
     };
     const auto length = [&](const PictureAxis& axis, int size) {
         return isFrame ? ToInt(size * axis.zoom.target / 100) : axis.size;
@@ -76,8 +77,8 @@ int PictureRecord::GetProperty(Game& game, PropertyCode property) const {
     };
     const auto& map = game.state.map;
     switch (property) {
-        case PropertyCode::X: return place(x, map.x);
-        case PropertyCode::Y: return place(y, map.y);
+        case PropertyCode::X: return position(x, map.x);
+        case PropertyCode::Y: return position(y, map.y);
         case PropertyCode::Width: return length(x, columns);
         case PropertyCode::Height: return length(y, rows);
         case PropertyCode::Pattern: return pattern;
@@ -88,7 +89,7 @@ int PictureRecord::GetProperty(Game& game, PropertyCode property) const {
             return ToInt(zoom == 100 ? y.zoom.At(Motion()) : zoom);
         }
         case PropertyCode::UnderMouse: return IsUnderMouse(game, *this);
-        case PropertyCode::Shown: return !erased && (!erasing || moveLeft > 0);
+        case PropertyCode::Shown: return !erased && (!erasing || remainingFrames > 0);
         case PropertyCode::Typed: return kind == PictureKind::Text ? int(text->IsTyped()) : -1;
         case PropertyCode::ZoomX: return ToInt(x.zoom.At(Motion()));
         case PropertyCode::ZoomY: return ToInt(y.zoom.At(Motion()));
@@ -104,7 +105,7 @@ int PictureRecord::GetProperty(Game& game, PropertyCode property) const {
     const int corner = int(property) - int(PropertyCode::CornerX);
     const bool vertical = corner % 2;
     const PictureAxis& axis = vertical ? y : x;
-    const int shift = mapLinked ? (vertical ? map.y : map.x).display / 4 : 0;
+    const int shift = mapLinked ? (vertical ? map.y : map.x).viewPosition / 4 : 0;
     return ToInt(axis.corners[size_t(corner) / 2].At(Motion()) - shift);
 }
 

@@ -11,7 +11,7 @@ namespace varn {
 namespace {
 
 template <class Archive>
-void Packed(Archive& a, ColorPercent& color) {
+void PackedColor(Archive& a, ColorPercent& color) {
     int packed = color[0] * 65536 + color[1] * 256 + color[2];
     a(packed);
     if constexpr (Archive::Reading) color = {packed >> 16 & 255, packed >> 8 & 255, packed & 255};
@@ -26,7 +26,7 @@ void Filters(Archive& a, std::vector<PictureFilterEntry>& filters) {
         if constexpr (Archive::Reading) {
             std::vector<int> values;
             a(length);
-            a.Run(values, size_t(std::max(length, 0)));
+            a.UncountedList(values, size_t(std::max(length, 0)));
             if (!a.Ok()) return;
             values.resize(5);
             filters.push_back({values[0], {values[1], values[2], values[3], values[4]}});
@@ -74,7 +74,7 @@ void PictureFields(Archive& a, PictureRecord& p, Stored& stored) {
 
     As<int32_t>(a, p.x.position.target, p.y.position.target);
     a(p.columns, p.rows, p.pattern, p.opacity.target, p.blend);
-    AsClamped(a, limits::Frames, p.moveLeft, p.moveTotal);
+    AsClamped(a, limits::Frames, p.remainingFrames, p.totalFrames);
     As<int32_t>(a, p.x.zoom.target, p.y.zoom.target);
     a(p.angle.target);
     for (auto& channel : p.color) a(channel.target);
@@ -83,12 +83,12 @@ void PictureFields(Archive& a, PictureRecord& p, Stored& stored) {
     PictureEffects& e = stored.effects;
     const auto numbers = [&a](auto&... all) { AsClamped(a, limits::Number, all...); };
     if (a.version >= 105) {
-        Packed(a, e.tone.target);
-        Packed(a, e.tone.start);
-        numbers(e.tone.time.left, e.tone.time.total);
-        numbers(e.shift.x.target, e.shift.y.target, e.shift.x.start, e.shift.y.start, e.shift.time.left,
+        PackedColor(a, e.tone.target);
+        PackedColor(a, e.tone.start);
+        numbers(e.tone.time.remaining, e.tone.time.total);
+        numbers(e.shift.x.target, e.shift.y.target, e.shift.x.start, e.shift.y.start, e.shift.time.remaining,
                 e.shift.time.total);
-        numbers(e.focus.x.target, e.focus.x.start, e.focus.y.target, e.focus.y.start, e.focus.time.left,
+        numbers(e.focus.x.target, e.focus.x.start, e.focus.y.target, e.focus.y.start, e.focus.time.remaining,
                 e.focus.time.total, e.focus.zoom.target, e.focus.zoom.start);
     }
     a.Since(107, p.mapLinked);
@@ -97,7 +97,7 @@ void PictureFields(Archive& a, PictureRecord& p, Stored& stored) {
         for (PictureAxis* axis : {&p.x, &p.y})
             for (auto& corner : axis->corners) As<int32_t>(a, corner.target);
     if (a.version >= 115) {
-        Packed(a, e.flash.color);
+        PackedColor(a, e.flash.color);
         numbers(e.flash.period, e.flash.phase, e.flash.mode);
     }
     if (a.version >= 116)
@@ -115,11 +115,12 @@ void PictureFields(Archive& a, PictureRecord& p, Stored& stored) {
         As<int32_t>(a, shape.filled);
     }
     if (a.version >= 129) {
-        for (auto* pair : {&e.orbit, &e.zoom})
-            numbers(pair->x.target, pair->x.start, pair->y.target, pair->y.start, pair->time.total, pair->time.left);
-        numbers(e.turn.value.target, e.turn.value.start, e.turn.time.total, e.turn.time.left);
+        for (auto* tween : {&e.orbit, &e.zoom})
+            numbers(tween->x.target, tween->x.start, tween->y.target, tween->y.start, tween->time.total,
+                    tween->time.remaining);
+        numbers(e.rotation.value.target, e.rotation.value.start, e.rotation.time.total, e.rotation.time.remaining);
         As<int32_t>(a, p.sharp);
-        numbers(e.fade.value.target, e.fade.value.start, e.fade.time.total, e.fade.time.left);
+        numbers(e.opacity.value.target, e.opacity.value.start, e.opacity.time.total, e.opacity.time.remaining);
     }
     int loops = !p.image || !p.image->isMovie ? -1 : p.image->loops;
     a.Since(135, p.movie.time, p.movie.playing, loops, p.movie.volume, p.movie.speed);
@@ -139,7 +140,7 @@ void Complete(PictureRecord& p, Stored& stored) {
              : stored.isQuad  ? Quad
                               : Image;
     if (p.kind == Text)
-        p.text.Make().SetText(content);
+        p.text.GetOrCreate().SetText(content);
     else
         p.fileName = content;
     p.shape = FindShape(p.fileName);
@@ -147,7 +148,7 @@ void Complete(PictureRecord& p, Stored& stored) {
         channel = {std::clamp(channel.target, -255, 255), std::clamp(channel.start, -255, 255)};
     PictureEffects::Flash& flash = stored.effects.flash;
     flash.phase = std::clamp(flash.phase, 0, 2 * std::max(flash.period, 0));
-    if (stored.effects != PictureEffects()) p.effects.Make() = stored.effects;
+    if (stored.effects != PictureEffects()) p.effects.GetOrCreate() = stored.effects;
     const auto pixels = [](int value) { return std::clamp(value, 0, 65536); };
     if (stored.hasCrop)
         p.crop = library::AreaAt({pixels(stored.cropCorner.x), pixels(stored.cropCorner.y)},
@@ -193,8 +194,8 @@ void Fields(SaveReader& a, Pictures& list) {
     }
     std::erase_if(list.pictures, [](const PictureRecord& picture) { return picture.erased; });
     std::ranges::stable_sort(list.pictures, {}, &PictureRecord::number);
-    const auto doubles = std::ranges::unique(list.pictures, {}, &PictureRecord::number);
-    list.pictures.erase(doubles.begin(), doubles.end());
+    const auto duplicates = std::ranges::unique(list.pictures, {}, &PictureRecord::number);
+    list.pictures.erase(duplicates.begin(), duplicates.end());
 }
 
 }  // namespace varn

@@ -39,13 +39,13 @@ static std::optional<library::Rect> TakeCrop(std::string& name) {
         at = std::min(to + end.size(), name.size());
         return limits::Clamp(number, limits::Pixels);
     };
-    library::Rect cut;
-    cut.left = next("-");
-    cut.right = std::max(next("/Y"), cut.left);
-    cut.top = next("-");
-    cut.bottom = std::max(next(">"), cut.top);
+    library::Rect crop;
+    crop.left = next("-");
+    crop.right = std::max(next("/Y"), crop.left);
+    crop.top = next("-");
+    crop.bottom = std::max(next(">"), crop.top);
     name.erase(0, at);
-    return cut;
+    return crop;
 }
 
 // Sets the picture's content to an image, frame, shape or text. Returns false if there is nothing to show.
@@ -58,7 +58,7 @@ bool PictureRecord::LoadSource(Game& game, const PictureShow& show) {
         kind = PictureKind::Text;
         image = nullptr;
         fileName.clear();
-        text.Make().SetText(name);
+        text.GetOrCreate().SetText(name);
     } else if (show.kind == PictureKind::Image || show.kind == PictureKind::Quad) {
         if ((columns < 1 || rows < 1) && game.run.start.testPlay)
             ReportLines(
@@ -101,7 +101,7 @@ void PictureRecord::LoadImage(Game& game) {
     const auto before = image;
     switch (kind) {
         case PictureKind::Text: {
-            TextState& state = text.Make();
+            TextState& state = text.GetOrCreate();
             state.speed = game.state.system.pictureTextSpeed;
             return MeasureText(game);
         }
@@ -109,8 +109,8 @@ void PictureRecord::LoadImage(Game& game) {
         case PictureKind::Window: image = game.now.screen.images->Load(game, fileName, {3, 3, {}}); break;
         default: image = game.now.screen.images->Load(game, fileName, {columns, rows, crop});
     }
-    x.size = image ? image->cell.width : 0;
-    y.size = image ? image->cell.height : 0;
+    x.size = image ? image->cellSize.width : 0;
+    y.size = image ? image->cellSize.height : 0;
     filtered = nullptr;
     RunFilters();
     if (image != before) movie.resume = true;

@@ -34,7 +34,7 @@ std::span<PictureRecord> Pictures::Range(int first, int last) {
 
 void Pictures::UpdateAll(Game& game) {
     for (PictureRecord& picture : pictures) picture.Update(game);
-    game.now.dialogue.hasKeys = false;
+    game.now.dialogue.capturesKeys = false;
     std::erase_if(pictures, [](const PictureRecord& picture) { return picture.IsRemovable(); });
 }
 

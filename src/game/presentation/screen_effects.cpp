@@ -31,15 +31,15 @@ void UpdateScreenEffects(Game& game) {
     const int step = game.run.start.frameStep;
 
     ScreenTone& tone = system.tone;
-    if (tone.time.left >= 0) {
+    if (tone.time.remaining >= 0) {
         for (size_t i = 0; i < 3; ++i) tone.current[i] = Tween<int16_t>{tone.target[i], tone.start[i]}.At(tone.time);
-        tone.time.left = tone.time.left ? std::max(0, tone.time.left - step) : -1;
+        tone.time.remaining = tone.time.remaining ? std::max(0, tone.time.remaining - step) : -1;
     }
     system.flash.time.Advance(step);
     for (ScreenFilter& filter : system.filters)
         for (Progress* time : {&filter.colorTime, &filter.blurTime}) time->Advance();
 
-    int& transition = game.now.screen.transition.time.left;
+    int& transition = game.now.screen.transition.time.remaining;
     transition = std::max(-1, transition - step);
     game.now.screen.captured = false;
 }
@@ -55,7 +55,7 @@ library::Ink ScreenInk(const Game& game) { return {.smooth = game.run.start.smoo
 
 void DrawFlash(Game& game) {
     const ScreenFlash& flash = game.state.system.flash;
-    if (flash.time.left <= 0) return;
+    if (flash.time.remaining <= 0) return;
     FillScreen(game, flash.color, {.opacity = Tween<int>{0, 255}.At(flash.time)});
 }
 
@@ -80,7 +80,7 @@ void SetScreenFilter(Game& game, FilterCode kind, std::array<int, 3> values, int
             break;
         case BlurMap:
         case BlurScreen:
-            filter.blur = {std::clamp(values[0], 0, ScreenFilter::StrongestBlur), filter.blur.At(filter.blurTime)};
+            filter.blur = {std::clamp(values[0], 0, ScreenFilter::MaxBlur), filter.blur.At(filter.blurTime)};
             filter.blurTime = time;
             break;
     }
@@ -90,12 +90,12 @@ static void FilterScreen(const ScreenFilter& filter) {
     const auto value = [&filter](size_t i) { return filter.color[i].At(filter.colorTime); };
     if (value(0) || value(1) || value(2))
         (void)library::FilterTexture(library::BackScreen, library::Hsb{filter.setsHue, value(0), value(1), value(2)});
-    const bool changes = filter.blurTime.left > 0;
+    const bool isChanging = filter.blurTime.remaining > 0;
     const int strength = Tween<int>{filter.blur.target * 100, filter.blur.start * 100}.At(filter.blurTime);
     if (strength > 0)
         (void)library::FilterTexture(
             library::BackScreen,
-            library::Gauss{strength <= 800 ? 8 : 16, changes ? std::min(strength, 1600) : strength});
+            library::Gauss{strength <= 800 ? 8 : 16, isChanging ? std::min(strength, 1600) : strength});
 }
 
 // Captures.
@@ -136,10 +136,10 @@ void CaptureScreen(Game& game, bool map) {
 
 bool BeginScreen(Game& game) {
     const Transition& transition = game.now.screen.transition;
-    game.now.screen.filters = game.state.system.filtersActive && !transition.held;
+    game.now.screen.isFiltered = game.state.system.filtersActive && !transition.held;
     library::SetRenderTarget(library::BackScreen);
     library::ClearScreen();
-    if (transition.held) library::DrawTexture(transition.old, {0, 0}, {.opaque = true});
+    if (transition.held) library::DrawTexture(transition.oldImage, {0, 0}, {.opaque = true});
     return !transition.held;
 }
 
@@ -147,27 +147,27 @@ void FinishMap(Game& game) {
     const Rgb16& tone = game.state.system.tone.current;
     if (std::ranges::any_of(tone, [](int channel) { return channel > 0; }))
         FillScreen(game, tone, {.blend = library::Blend::Add, .masked = MapInk(game).masked});
-    if (game.now.screen.filters) FilterScreen(game.state.system.filters[0]);
+    if (game.now.screen.isFiltered) FilterScreen(game.state.system.filters[0]);
     if (game.now.screen.images->Shows(PictureImages::Map))
         CaptureFor(game, game.now.screen.mapCapture, PictureImages::Map);
 }
 
-static void DrawOldPicture(const Transition& transition) {
-    const int gone = Tween<int>{255, 0}.At(transition.time);
+static void DrawOldImage(const Transition& transition) {
+    const int progress = Tween<int>{255, 0}.At(transition.time);
     const bool wipes = transition.wipe >= 0;
-    if (wipes) library::SetSecondTexture({transition.wipe, gone, 64});
-    library::DrawTexture(transition.old, {0, 0}, {.opacity = wipes ? 255 : 255 - gone, .opaque = true});
+    if (wipes) library::SetSecondTexture({transition.wipe, progress, 64});
+    library::DrawTexture(transition.oldImage, {0, 0}, {.opacity = wipes ? 255 : 255 - progress, .opaque = true});
     library::SetSecondTexture();
 }
 
 void FinishScreen(Game& game) {
-    if (game.now.screen.filters) FilterScreen(game.state.system.filters[1]);
+    if (game.now.screen.isFiltered) FilterScreen(game.state.system.filters[1]);
     Transition& transition = game.now.screen.transition;
-    if (transition.Running()) DrawOldPicture(transition);
-    if (!std::exchange(transition.wanted, false)) return;
-    Capture(transition.old);
+    if (transition.Running()) DrawOldImage(transition);
+    if (!std::exchange(transition.holdRequested, false)) return;
+    Capture(transition.oldImage);
     transition.held = true;
-    transition.time.left = -1;
+    transition.time.remaining = -1;
 }
 
 // Transitions.
@@ -186,13 +186,13 @@ void HoldScreen(Game& game) {
     Transition& transition = game.now.screen.transition;
     ++transition.request;
     if (transition.held) return;
-    transition.wanted = game.now.mustDraw = true;
+    transition.holdRequested = game.now.mustDraw = true;
     if (!transition.Running()) LoadWipe(game);
 }
 
 void ShowScreen(Game& game) {
     Transition& transition = game.now.screen.transition;
-    transition.wanted = false;
+    transition.holdRequested = false;
     if (!std::exchange(transition.held, false)) return;
     const int frames = std::max(game.state.system.transitionFrames, 0);
     transition.time = {frames ? frames : -1, frames};

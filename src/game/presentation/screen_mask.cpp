@@ -11,29 +11,29 @@
 
 namespace varn {
 
-void ScreenMaskLayer::Make(Game& game) {
+void ScreenMaskLayer::EnsureExists(Game& game) {
     if (std::exchange(exists, true)) return;
     if (!library::MakeScreenMask()) return;  // the reason has been logged
-    MaskObjects(game, true);
+    SetPerObjectMasking(game, true);
 }
 
 ScreenMaskLayer::~ScreenMaskLayer() {
     if (exists) library::DeleteScreenMask();
 }
 
-void ScreenMaskLayer::MaskObjects(Game& game, bool byObject) {
-    Make(game);
-    game.now.screen.masksObjects = byObject;
-    library::SetMasked(!byObject);
+void ScreenMaskLayer::SetPerObjectMasking(Game& game, bool perObject) {
+    EnsureExists(game);
+    game.now.screen.masksObjects = perObject;
+    library::SetMasked(!perObject);
 }
 
 void ScreenMaskLayer::Fill(Game& game, int value) {
-    Make(game);
+    EnsureExists(game);
     library::FillScreenMask(value != 0);
 }
 
 void ScreenMaskLayer::DrawMaskFile(Game& game, library::Point position, int mode, bool centred, std::string_view name) {
-    Make(game);
+    EnsureExists(game);
     auto known = masks.find(name);
     if (known == masks.end()) {
         known = masks.emplace(name, library::LoadMask(DataPath(game.run.start.dataFolder, name)).ValueOr(-1)).first;

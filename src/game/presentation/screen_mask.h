@@ -25,10 +25,10 @@ struct ScreenMaskLayer {
 
     // Selects whether the mask applies only to the pictures, characters and map that opt in, which is the default, or
     // to everything that is drawn.
-    void MaskObjects(Game& game, bool byObject);
+    void SetPerObjectMasking(Game& game, bool perObject);
 
 private:
-    void Make(Game& game);
+    void EnsureExists(Game& game);
 
     bool exists = false;
     std::map<std::string, library::OwnedHandle, std::less<>> masks;  // by file name; -1 if missing (already reported)

@@ -23,7 +23,7 @@ static int FirstSpare(const Game& game, int kind) {
 static ListedSound& Playing(Game& game, int kind) {
     return kind == SoundManager::Music ? game.state.system.music : game.state.system.ambience;
 }
-static bool IsWanted(const Game& game, int kind) {  // returns whether the player's settings enable this kind
+static bool IsEnabled(const Game& game, int kind) {  // returns whether the player's settings enable this kind
     return game.run.start.soundMask & (kind == SoundManager::Effect ? 1 : 2);
 }
 // Applies the master volume. An ambient sound is never completely silent.
@@ -49,7 +49,7 @@ ListedSound SoundManager::Find(const Game& game, int kind, int number) {
             .volume = spare ? NumberOr(game.now.system, {TypeOf(kind), number, sys::SoundVolume}, 100)
                             : value(sys::SoundVolume, 100),
             .tempo = value(sys::SoundTempo, 100),
-            .third = kind == Effect ? 0 : value(sys::SoundThird, 0)};
+            .loopStartOrKey = kind == Effect ? 0 : value(sys::SoundLoopStartOrKey, 0)};
 }
 
 // Loading.
@@ -58,11 +58,11 @@ static bool IsMidi(std::string_view file) { return HasOneOf(file, {".mid", ".MID
 
 // The common formats need none of the decoders that are slow to load.
 static void LoadDecodersFor(std::string_view file) {
-    if (!file.empty() && !HasOneOf(file, {".ogg", ".OGG", ".wav", ".WAV"})) platform::LoadDecoders();
+    if (!file.empty() && !HasOneOf(file, {".ogg", ".OGG", ".wav", ".WAV"})) platform::PreloadDecoders();
 }
 
 void SoundManager::QueuePreload(const Game& game, int kind, int entry, std::string_view text) {
-    if (kind < Music || kind > Effect || !IsWanted(game, kind)) return;
+    if (kind < Music || kind > Effect || !IsEnabled(game, kind)) return;
     const std::string file = text.empty() ? Find(game, kind, entry).file : std::string(Lines(text)[0]);
     LoadDecodersFor(file);
     // MIDI files are skipped because their instrument samples load automatically.
@@ -102,7 +102,8 @@ SoundManager::SoundPtr SoundManager::LoadFile(Game& game, int kind, const Listed
         return report(HasOneOf(listed.file, {".png", ".PNG", ".jpg", ".JPG"})
                           ? Localize("Sound: The file [%s] may be an image file", path)
                           : Localize("Sound: The file [%s] is not recognized as a sound file\n", path));
-    if (listed.third && !isMidi) library::SetSoundLoop(handle, {state->ToFrames(listed.third), state->loop.end});
+    if (listed.loopStartOrKey && !isMidi)
+        library::SetSoundLoop(handle, {state->ToFrames(listed.loopStartOrKey), state->loop.end});
     return std::make_shared<Sound>(Sound{std::move(handle), state->rate, isMidi});
 }
 
@@ -110,15 +111,15 @@ SoundManager::SoundPtr SoundManager::Load(Game& game, int kind, const ListedSoun
     const SoundKey key = KeyOf(listed);
     auto& sounds = loaded[size_t(kind)];
     if (const auto found = sounds.find(key); found != sounds.end()) return found->second;
-    constexpr size_t mostEffects = 100;
-    if (kind == Effect && sounds.size() >= mostEffects) sounds.clear();  // playing effects have their own handles
+    constexpr size_t maxEffects = 100;
+    if (kind == Effect && sounds.size() >= maxEffects) sounds.clear();  // playing effects have their own handles
     SoundPtr sound = LoadFile(game, kind, listed);
     if (sound) sounds[key] = sound;
     return sound;
 }
 
 bool SoundManager::LoadListedSound(Game& game, int kind, int entry) {
-    return entry < 0 || !IsWanted(game, kind) || Load(game, kind, Find(game, kind, entry));
+    return entry < 0 || !IsEnabled(game, kind) || Load(game, kind, Find(game, kind, entry));
 }
 
 void SoundManager::ReleaseSound(Game& game, int kind, int number) {
@@ -184,11 +185,11 @@ void SoundManager::SetTempo(const Sound& sound, int percent) {
 }
 
 // The volume and tempo must already be set, so that playback doesn't start too loud.
-void SoundManager::Jump(Sound& sound, int startMs, int third) {
+void SoundManager::PlayFrom(Sound& sound, int startMs, int loopStartOrKey) {
     const library::SoundState state = library::GetSoundState(sound.handle).value_or(library::SoundState{});
     int64_t start = state.ToFrames(startMs);
     if (sound.isMidi) {
-        library::SetSoundKey(sound.handle, std::clamp(third, -24, 24));
+        library::SetSoundKey(sound.handle, std::clamp(loopStartOrKey, -24, 24));
         start %= std::max<int64_t>(state.length, 1);
     }
     library::StopSound(sound.handle);
@@ -199,25 +200,25 @@ void SoundManager::Jump(Sound& sound, int startMs, int third) {
 void SoundManager::Begin(const Game& game, const ListedSound& listed, Sound& sound, int startMs) {
     SetVolume(game, sound, 0);
     SetTempo(sound, listed.tempo);
-    Jump(sound, startMs, listed.third);
+    PlayFrom(sound, startMs, listed.loopStartOrKey);
 }
 
 void SoundManager::Release(int kind, SoundPtr& sound) {
-    const SoundPtr gone = std::exchange(sound, nullptr);
-    if (!gone) return;
-    std::erase_if(loaded[size_t(kind)], [&gone](const auto& item) { return item.second == gone; });
+    const SoundPtr released = std::exchange(sound, nullptr);
+    if (!released) return;
+    std::erase_if(loaded[size_t(kind)], [&released](const auto& item) { return item.second == released; });
 }
 
 void SoundManager::PlayMusic(Game& game, int kind, int number, int frames, int startMs) {
     ListedSound& playing = Playing(game, kind);
     Channel& channel = channels[size_t(kind)];
     if (number == playing.entry && !(channel.current && channel.current->outdated)) {
-        if (channel.current && startMs && kind == Music) Jump(*channel.current, startMs, playing.third);
+        if (channel.current && startMs && kind == Music) PlayFrom(*channel.current, startMs, playing.loopStartOrKey);
         return;
     }
     const ListedSound listed = Find(game, kind, number);
     playing = listed;
-    if (!IsWanted(game, kind)) return;
+    if (!IsEnabled(game, kind)) return;
 
     SoundPtr next = number >= 0 ? Load(game, kind, listed) : nullptr;
     if (channel.current) {
@@ -238,7 +239,7 @@ void SoundManager::PlayMusic(Game& game, int kind, int number, int frames, int s
 }
 
 void SoundManager::PlayEffect(Game& game, int number, int delay, int tag) {
-    if (!IsWanted(game, Effect)) return;
+    if (!IsEnabled(game, Effect)) return;
     if (number < 0) {
         if (delay > 0)
             effects.Add(SoundEffects::Stop{delay, tag});
@@ -250,13 +251,13 @@ void SoundManager::PlayEffect(Game& game, int number, int delay, int tag) {
     const ListedSound listed = Find(game, Effect, number);
     const SoundPtr sound = Load(game, Effect, listed);
     if (!sound) return;
-    Sound own = {library::DuplicateSound(sound->handle, 1).ValueOr(-1), sound->frequency};
+    Sound instance = {library::DuplicateSound(sound->handle, 1).ValueOr(-1), sound->frequency};
     // A long effect is streamed, so it can't be duplicated.
-    if (own.handle < 0) own.handle = files.Load(game.run.start, {.name = listed.file, .isEffect = true});
-    if (own.handle < 0) return;  // too many sounds are loaded
-    SetVolume(game, own, std::max(Loudness(game, Effect, listed.volume), 1));
-    SetTempo(own, listed.tempo);
-    effects.Add({std::move(own.handle), KeyOf(listed), std::max(delay, 0), tag});
+    if (instance.handle < 0) instance.handle = files.Load(game.run.start, {.name = listed.file, .isEffect = true});
+    if (instance.handle < 0) return;  // too many sounds are loaded
+    SetVolume(game, instance, std::max(Loudness(game, Effect, listed.volume), 1));
+    SetTempo(instance, listed.tempo);
+    effects.Add({std::move(instance.handle), KeyOf(listed), std::max(delay, 0), tag});
 }
 
 void SoundManager::PlayListed(Game& game, int kind, int entry, int frames, int startMs, int tag) {
@@ -266,44 +267,44 @@ void SoundManager::PlayListed(Game& game, int kind, int entry, int frames, int s
         PlayMusic(game, kind, std::max(entry, -1), frames, startMs);
 }
 
-std::optional<int> SoundManager::PlayFile(Game& game, const SoundFilePlay& play) {
-    if (play.text == "INITIALIZE") {
+std::optional<int> SoundManager::PlayFile(Game& game, const PlayFileOptions& options) {
+    if (options.text == "INITIALIZE") {
         game.state.system.music = game.state.system.ambience = {};
         Reset();
         return {};
     }
-    const auto lines = Lines(play.text);
+    const auto lines = Lines(options.text);
     if (lines.empty() || lines[0].empty()) return -1;
     const auto value = [&lines](size_t line, int fallback) {
         return line < lines.size() && !lines[line].empty() ? ReadNumber(lines[line]) : fallback;
     };
-    const int kind = play.kind, first = FirstSpare(game, kind);
+    const int kind = options.kind, first = FirstSpare(game, kind);
     int& spare = nextSpare[size_t(kind)];
     const ListedSound listed = {.entry = first + spare,
                                 .byFile = true,
                                 .file = RestoreEscapeCodes(lines[0]),
-                                .volume = value(1, play.volume),
-                                .tempo = value(2, play.tempo),
-                                .third = kind == Effect ? 0 : value(3, play.third)};
+                                .volume = value(1, options.volume),
+                                .tempo = value(2, options.tempo),
+                                .loopStartOrKey = kind == Effect ? 0 : value(3, options.loopStartOrKey)};
     if (first < 0) return -1;
 
     if (kind != Effect) {
         const ListedSound& playing = Playing(game, kind);
         const SoundPtr& current = channels[size_t(kind)].current;
         if (current && !current->outdated && playing.file == listed.file && (playing.byFile || current->isMidi)) {
-            Change(game, kind, listed.volume, listed.tempo, play.frames);
-            if (play.startMs) Jump(*current, play.startMs, playing.third);
+            Change(game, kind, listed.volume, listed.tempo, options.frames);
+            if (options.startMs) PlayFrom(*current, options.startMs, playing.loopStartOrKey);
             return {};
         }
     }
-    if (IsWanted(game, kind) && !Load(game, kind, listed)) return kind == Effect ? std::nullopt : std::optional(-1);
+    if (IsEnabled(game, kind) && !Load(game, kind, listed)) return kind == Effect ? std::nullopt : std::optional(-1);
 
     Database& database = game.now.system;
     const int type = TypeOf(kind);
     Put(database, {type, listed.entry, sys::SoundFile}, listed.file);
     Put(database, {type, listed.entry, sys::SoundVolume}, listed.volume);
     Put(database, {type, listed.entry, sys::SoundTempo}, listed.tempo);
-    if (kind != Effect) Put(database, {type, listed.entry, sys::SoundThird}, listed.third);
+    if (kind != Effect) Put(database, {type, listed.entry, sys::SoundLoopStartOrKey}, listed.loopStartOrKey);
     Put(database, {type, first + (spare + 9) % 10, sys::SoundFile}, "");
     spare = (spare + 1) % 10;
     return listed.entry;
@@ -342,11 +343,11 @@ void SoundManager::RestoreListedVolume(Game& game, int kind, int frames) {
 void SoundManager::UpdateMusic(Game& game, int kind) {
     Channel& channel = channels[size_t(kind)];
     Progress& fade = channel.fade;
-    if (fade.left < 0) return;
+    if (fade.remaining < 0) return;
     if (channel.outgoing) SetVolume(game, *channel.outgoing, channel.OutgoingNow());
     const double volume = channel.volume.At(fade);
-    if (fade.left == 0) Release(kind, channel.outgoing);
-    fade.left = fade.left > 0 ? std::max(fade.left - game.run.start.frameStep, 0) : -1;
+    if (fade.remaining == 0) Release(kind, channel.outgoing);
+    fade.remaining = fade.remaining > 0 ? std::max(fade.remaining - game.run.start.frameStep, 0) : -1;
     if (channel.current) SetVolume(game, *channel.current, volume);
 }
 
@@ -380,7 +381,7 @@ void SoundManager::ResumeAfterLoad(Game& game) {
                                     .text = saved.file,
                                     .volume = saved.volume,
                                     .tempo = saved.tempo,
-                                    .third = saved.third})
+                                    .loopStartOrKey = saved.loopStartOrKey})
                         .value_or(-1);
         PlayListed(game, kind, entry, fadeFrames);
         if (Playing(game, kind).file == saved.file)  // a script may have changed the volume or tempo

@@ -24,13 +24,14 @@ namespace varn {
 
 struct Game;
 
-struct SoundFilePlay {
+struct PlayFileOptions {
     int kind = 0;  // a SoundManager::Kind
-    // The file name. Further lines override `volume`, `tempo` and `third`. "INITIALIZE" stops and unloads all sounds.
+    // The file name. Further lines override `volume`, `tempo` and `loopStartOrKey`. "INITIALIZE" stops and unloads all
+    // sounds.
     std::string text;
     int frames = 0;                 // duration of the fade to the new volume if the file is already playing
     int volume = 100, tempo = 100;  // percent
-    int third = 0;                  // loop start in ms, or the key shift of a MIDI file
+    int loopStartOrKey = 0;         // loop start in ms, or the key shift of a MIDI file
     int startMs = 0;
 };
 
@@ -44,7 +45,7 @@ public:
     // Assigns a spare entry to a file and returns it for PlayListed, or -1 if that fails. Returns an empty optional if
     // there is nothing to play: for "INITIALIZE", for an effect that can't be loaded, or if the file is already
     // playing, in which case it gets the new volume and tempo.
-    std::optional<int> PlayFile(Game& game, const SoundFilePlay& play);
+    std::optional<int> PlayFile(Game& game, const PlayFileOptions& options);
     void PlaySystemSound(Game& game, int entry);  // plays a sound effect for choices; -1 means none
 
     // Changes the volume and tempo, in percent, of the current music or ambient sound. An empty value is unchanged. If
@@ -66,8 +67,8 @@ public:
     void Reset();                                           // stops and unloads all sounds
     void ResumeAfterLoad(Game& game);                       // starts the sounds recorded in the loaded save
 
-    bool IsFading(int kind) const { return channels[size_t(kind)].fade.left >= 0; }  // for music or ambient sound
-    int GetPositionMs(int kind) const;                                               // returns 0 if nothing is playing
+    bool IsFading(int kind) const { return channels[size_t(kind)].fade.remaining >= 0; }  // for music or ambient sound
+    int GetPositionMs(int kind) const;  // returns 0 if nothing is playing
     int GetLengthMs(int kind) const;
     int CountEffects(int tag) const { return effects.Count(tag); }  // playing or delayed; -1 counts all tags
     std::vector<std::string> LoadedNames(int kind) const;
@@ -105,14 +106,14 @@ private:
 
     static ListedSound Find(const Game& game, int kind, int number);
     static SoundKey KeyOf(const ListedSound& listed) {
-        return {listed.byFile ? -1 : listed.entry, listed.file, listed.third};
+        return {listed.byFile ? -1 : listed.entry, listed.file, listed.loopStartOrKey};
     }
     SoundPtr Load(Game& game, int kind, const ListedSound& listed);
     SoundPtr LoadFile(Game& game, int kind, const ListedSound& listed);  // reports a failure and returns null
     void PlayMusic(Game& game, int kind, int number, int frames, int startMs);
     void PlayEffect(Game& game, int number, int delay, int tag);
     void Begin(const Game& game, const ListedSound& listed, Sound& sound, int startMs);
-    void Jump(Sound& sound, int startMs, int third);
+    void PlayFrom(Sound& sound, int startMs, int loopStartOrKey);
     void SetTempo(const Sound& sound, int percent);
     void SetVolume(const Game& game, Sound& sound, double percent);
     void Release(int kind, SoundPtr& sound);

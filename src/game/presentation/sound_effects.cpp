@@ -10,25 +10,25 @@
 namespace varn {
 
 void SoundEffects::StopNow(int tag) {
-    const auto isMeant = [tag](const auto& each) { return tag == -1 || each.tag == tag; };
-    std::erase_if(effects, isMeant);
-    std::erase_if(stops, isMeant);
+    const auto matchesTag = [tag](const auto& each) { return tag == -1 || each.tag == tag; };
+    std::erase_if(effects, matchesTag);
+    std::erase_if(stops, matchesTag);
 }
 
 void SoundEffects::Update(int frameStep) {
     const auto due = [this] { return std::ranges::find(stops, 0, &Stop::delay); };
     while (due() != stops.end()) StopNow(due()->tag);
 
-    std::erase_if(effects, [](const Effect& each) { return each.begun && !library::IsSoundPlaying(each.handle); });
-    std::ranges::stable_partition(effects, [](const Effect& each) { return each.begun || each.delay > 0; });
+    std::erase_if(effects, [](const Effect& each) { return each.started && !library::IsSoundPlaying(each.handle); });
+    std::ranges::stable_partition(effects, [](const Effect& each) { return each.started || each.delay > 0; });
     constexpr int MaxInstances = 3;
-    std::map<SoundKey, int> heard;
+    std::map<SoundKey, int> instances;
     for (Effect& each : std::views::reverse(effects))
-        if (each.delay == 0 && each.tag <= 0 && ++heard[each.key] > MaxInstances) each.handle = {};
+        if (each.delay == 0 && each.tag <= 0 && ++instances[each.key] > MaxInstances) each.handle = {};
     std::erase_if(effects, [](const Effect& each) { return each.handle < 0; });
 
     for (Effect& each : effects) {
-        if (each.delay == 0 && !std::exchange(each.begun, true)) library::PlaySound(each.handle);
+        if (each.delay == 0 && !std::exchange(each.started, true)) library::PlaySound(each.handle);
         each.delay = std::max(each.delay - frameStep, 0);
     }
     for (Stop& each : stops) each.delay = std::max(each.delay - frameStep, 0);

@@ -24,7 +24,7 @@ public:
         SoundKey key;
         int delay = 0;  // frames until it starts
         int tag = -1;   // positive if a script has tagged it
-        bool begun = false;
+        bool started = false;
     };
     struct Stop {
         int delay;  // frames until the effects are stopped

@@ -8,7 +8,7 @@
 namespace varn {
 
 // The preload budget, and the size assumed for a sound that is still loading, both in bytes.
-constexpr int64_t MaxPreloadBytes = 32 << 20, WhileLoading = MaxPreloadBytes / 4;
+constexpr int64_t MaxPreloadBytes = 32 << 20, LoadingSoundBytes = MaxPreloadBytes / 4;
 
 static library::OwnedHandle LoadSound(const StartValues& start, const SoundFile& file) {
     return library::LoadSound(
@@ -37,7 +37,7 @@ void SoundFiles::ClearPreloadQueue() {
 }
 
 void SoundFiles::Preload(const StartValues& start) {
-    const library::InBackground others;
+    const library::InBackground background;
     for (; !preloadQueue.empty(); preloadQueue.pop_front()) {
         const SoundFile& file = preloadQueue.front();
         if (const auto known = preloaded.find(file); known != preloaded.end()) {
@@ -53,7 +53,7 @@ int64_t SoundFiles::CountBytes() const {
     int64_t bytes = 0;
     for (const auto& [file, sound] : preloaded) {
         if (library::GetLoadState(sound.handle) == library::LoadState::Loading) {
-            bytes += WhileLoading;
+            bytes += LoadingSoundBytes;
         } else {
             const auto decoded = file.isEffect ? library::GetSoundState(sound.handle) : std::nullopt;
             bytes += decoded ? decoded->length * decoded->channels * 2 : sound.fileSize;

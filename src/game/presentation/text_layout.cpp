@@ -33,26 +33,26 @@ public:
     int GlyphTop() const { return (height - fontSize) * lineScale / 2; }  // offset below the pen
     int GlyphBottom() const { return GlyphTop() + scale * fontSize / 2; }
 
-    void Set(int newHeight) { Change(height, newHeight); }
-    void Raise(int needed) { Set(std::max(height, needed)); }
+    void SetHeight(int newHeight) { Change(height, newHeight); }
+    void EnsureHeight(int needed) { SetHeight(std::max(height, needed)); }
     void SetFontSize(int size) { Change(fontSize, size); }
 
     void AddIcon(TextPiece icon) {
         pieces.push_back(std::move(icon));
-        ++waitingIcons;
+        ++movableIcons;
     }
-    void LeaveIcons() { waitingIcons = 0; }  // fixes the waiting icons at their current positions
+    void CommitIcons() { movableIcons = 0; }  // fixes the movable icons at their current positions
 
 private:
     std::vector<TextPiece>& pieces;
     const int scale, lineScale;
     int height = 0, fontSize = 0;
-    size_t waitingIcons = 0;  // number of icons at the end of `pieces` that can still move
+    size_t movableIcons = 0;  // number of icons at the end of `pieces` that can still move
 
     void Change(int& measure, int to) {
         const int before = GlyphBottom();
         measure = to;
-        for (TextPiece& icon : std::span(pieces).last(waitingIcons)) icon.y += GlyphBottom() - before;
+        for (TextPiece& icon : std::span(pieces).last(movableIcons)) icon.y += GlyphBottom() - before;
     }
 };
 
@@ -64,13 +64,13 @@ public:
           choices(choices),
           out(out),
           rules(game.data.rules),
-          scale(2 * game.run.start.screenScale / game.fonts->Enlarged()),
-          lineScale(rules.oldLines ? 2 / game.fonts->Enlarged() : scale),
+          scale(2 * game.run.start.screenScale / game.fonts->PixelFontScale()),
+          lineScale(rules.oldLineHeights ? 2 / game.fonts->PixelFontScale() : scale),
           line(out.pieces, scale, lineScale) {
-        look.font.thickness = out.settings.thickness;
-        look.font.smooth = game.fonts->smooth;
-        look.shadow = out.settings.shadow;
-        look.outlineColor = look.shadowColor = GetTextColor(game, -1);
+        style.font.thickness = out.settings.thickness;
+        style.font.smooth = game.fonts->smooth;
+        style.shadow = out.settings.shadow;
+        style.outlineColor = style.shadowColor = GetTextColor(game, -1);
         SetColor(0);
         SetFontSize(out.settings.fontSize);
     }
@@ -80,13 +80,13 @@ public:
             if (text[position] == TokenMark)
                 Apply(ReadToken(text, position));
             else
-                Read();
+                AddCharacter();
         }
         if (choices) out.lines.resize(size_t(std::ranges::count(text, '\n')) + 1);
-        for (const TextLine& measured : out.lines) {
-            out.widest = std::max(out.widest, measured.end);
-            out.size.width = std::max(out.size.width, measured.width);
-            out.size.height = std::max(out.size.height, measured.top + measured.height);
+        for (const TextLine& textLine : out.lines) {
+            out.widest = std::max(out.widest, textLine.end);
+            out.size.width = std::max(out.size.width, textLine.width);
+            out.size.height = std::max(out.size.height, textLine.top + textLine.height);
         }
     }
 
@@ -104,7 +104,7 @@ private:
         out.steps.push_back({needed, int(out.characters.size()), token, value});
     }
 
-    void Read() {
+    void AddCharacter() {
         const std::string_view character = TakeCharacter(text, position);
         units += Units(character);
         if (character == "\n")
@@ -115,25 +115,25 @@ private:
     }
 
     void AddGlyph(std::string_view character) {
-        line.Raise(line.FontSize());
+        line.EnsureHeight(line.FontSize());
         if (!SelectFont(line.FontSize(), character)) return;
         const int width = Place(character, GlyphTop());
-        const bool outlinedSpace = look.font.outline && character == " ";
-        pen.x += width + (outlinedSpace ? 2 : 0) - Narrowing(character);
+        const bool outlinedSpace = style.font.outline && character == " ";
+        pen.x += width + (outlinedSpace ? 2 : 0) - SpacingReduction(character);
         hasGlyphs = true;
-        Measure();
+        ExtendLine();
     }
 
     int GlyphTop() const { return pen.y + line.GlyphTop(); }
-    int Narrowing(std::string_view character) const {
-        const int everywhere = game.data.basic.settings[BasicInfo::LetterSpacing];
-        return scale * letterSpacing / 2 + Units(character) * scale * everywhere / 4;
+    int SpacingReduction(std::string_view character) const {
+        const int globalSpacing = game.data.basic.settings[BasicInfo::LetterSpacing];
+        return scale * letterSpacing / 2 + Units(character) * scale * globalSpacing / 4;
     }
 
     // Reports an error and returns false if the font's glyphs can't be cached on the GPU.
     bool SelectFont(int size, std::string_view character) {
-        look.font.size = size * scale / 2;
-        font = GetFont(game, look.font);
+        style.font.size = size * scale / 2;
+        font = GetFont(game, style.font);
         if (!library::UsesGpu() || library::IsFontTextureCached(font)) return true;
         ShowErrorBox(Localize(
             "The following character could not be cached. Please reduce its size =>  Character [%s] Font size %d",
@@ -146,16 +146,16 @@ private:
     int Place(std::string_view character, int top) {
         const int width = library::GetTextWidth(character, font);
         TextPiece* last = out.pieces.empty() ? nullptr : &out.pieces.back();
-        const bool joins = lastEnd == pen.x && last->y == top && last->LooksLike(look) &&
-                           library::GetTextWidth(lastCharacter + std::string(character), font) == lastWidth + width;
-        if (!joins) {
-            last = &out.pieces.emplace_back(look);
+        const bool canAppend = lastEnd == pen.x && last->y == top && last->HasSameStyle(style) &&
+                               library::GetTextWidth(lastCharacter + std::string(character), font) == lastWidth + width;
+        if (!canAppend) {
+            last = &out.pieces.emplace_back(style);
             last->line = int(lineIndex);
             last->x = pen.x;
             last->y = top;
             last->begin = int(out.characters.size());
         }
-        line.LeaveIcons();
+        line.CommitIcons();
         out.characters += character;
         last->end = int(out.characters.size());
         lastCharacter = character;
@@ -165,16 +165,16 @@ private:
     }
 
     // Extends the current line to the pen.
-    void Measure() {
-        TextLine& measured = Measured();
-        if (const int width = pen.x * 2 / scale; measured.width < width) {
-            measured.width = width;
-            measured.end = pen.x;
+    void ExtendLine() {
+        TextLine& textLine = CurrentLine();
+        if (const int width = pen.x * 2 / scale; textLine.width < width) {
+            textLine.width = width;
+            textLine.end = pen.x;
         }
-        measured.top = pen.y * 2 / scale;
-        measured.height = line.Height();
+        textLine.top = pen.y * 2 / scale;
+        textLine.height = line.Height();
     }
-    TextLine& Measured() {
+    TextLine& CurrentLine() {
         if (out.lines.size() <= lineIndex) out.lines.resize(lineIndex + 1);
         return out.lines[lineIndex];
     }
@@ -182,80 +182,81 @@ private:
     void BreakLine() {
         const auto& settings = game.data.basic.settings;
         pen.x = lineStart;
-        if (!rules.oldLines || hasGlyphs) {
-            const int height = !choices && line.Height() == 0 && !rules.oldLines ? line.FontSize() : line.Height();
+        if (!rules.oldLineHeights || hasGlyphs) {
+            const int height =
+                !choices && line.Height() == 0 && !rules.oldLineHeights ? line.FontSize() : line.Height();
             pen.y += scale * height / 2;
         }
         if (lineIndex < out.lines.size() && out.lines[lineIndex].height) {
             const int tile = std::min(settings[BasicInfo::TileSize], 32);
-            const int usual = settings[choices ? BasicInfo::ChoiceLineSpacing : BasicInfo::MessageLineSpacing];
-            pen.y += lineSpacing ? scale * *lineSpacing / 2 * tile / 32 : usual * tile / 32 * scale / 2;
+            const int defaultSpacing = settings[choices ? BasicInfo::ChoiceLineSpacing : BasicInfo::MessageLineSpacing];
+            pen.y += lineSpacing ? scale * *lineSpacing / 2 * tile / 32 : defaultSpacing * tile / 32 * scale / 2;
         }
         ++lineIndex;
         lastEnd = {};
-        line.LeaveIcons();
-        line.Set(choices ? 0 : line.FontSize());
-        if (!choices) Measured().height = line.Height();
+        line.CommitIcons();
+        line.SetHeight(choices ? 0 : line.FontSize());
+        if (!choices) CurrentLine().height = line.Height();
     }
 
-    int LargestFont() const { return 128 / game.run.start.screenScale; }
+    int MaxFontSize() const { return 128 / game.run.start.screenScale; }
     void SetFontSize(int size) {
-        line.SetFontSize(std::clamp(size, game.run.start.screenScale >= 2 ? 2 : rules.minFontSize, LargestFont()));
+        line.SetFontSize(std::clamp(size, game.run.start.screenScale >= 2 ? 2 : rules.minFontSize, MaxFontSize()));
     }
     void SetColor(int index) {
         const int last = game.now.system[sys::TextColors].Count() - 1;
-        look.color = GetTextColor(game, std::min(index, last));
+        style.color = GetTextColor(game, std::min(index, last));
     }
-    int Scaled(int distance) const { return distance / game.fonts->Enlarged(); }
+    int Scaled(int distance) const { return distance / game.fonts->PixelFontScale(); }
 
     // A formatting code takes no typing units, and takes effect when the next unit is typed.
-    void Apply(const TokenUse& use) {
-        const int value = use.value;
-        AddStep(units + 1, use.token, value);
-        switch (use.token) {
+    void Apply(const ParsedToken& parsed) {
+        const int value = parsed.value;
+        AddStep(units + 1, parsed.token, value);
+        switch (parsed.token) {
             case Token::Backslash: AddGlyph("\\"); break;
             case Token::Color: SetColor(value); break;
             case Token::FontSize:
             case Token::FontSizeChange:
-                SetFontSize(use.token == Token::FontSize ? value : line.FontSize() + value);
-                line.Raise(line.FontSize());
+                SetFontSize(parsed.token == Token::FontSize ? value : line.FontSize() + value);
+                line.EnsureHeight(line.FontSize());
                 break;
-            case Token::LineHeight: line.Set(value); break;
-            case Token::OutlineOn: look.font.outline = 1; break;
-            case Token::OutlineOff: look.font.outline = 0; break;
-            case Token::OutlineWidth: look.font.outline = std::clamp(value, 0, 9); break;
-            case Token::OutlineColor: look.outlineColor = GetTextColor(game, value); break;
+            case Token::LineHeight: line.SetHeight(value); break;
+            case Token::OutlineOn: style.font.outline = 1; break;
+            case Token::OutlineOff: style.font.outline = 0; break;
+            case Token::OutlineWidth: style.font.outline = std::clamp(value, 0, 9); break;
+            case Token::OutlineColor: style.outlineColor = GetTextColor(game, value); break;
             case Token::LetterSpacing: letterSpacing = value; break;
             case Token::LineSpacing: lineSpacing = value; break;
-            case Token::Face: look.font.face = std::clamp(value, 0, Fonts::Slots - 1); break;
+            case Token::Face: style.font.face = std::clamp(value, 0, Fonts::Slots - 1); break;
             case Token::Left:
             case Token::Centre:
-            case Token::Right: look.alignment = int(use.token) - int(Token::Left); break;
-            case Token::SmoothOn: look.font.smooth = true; break;
-            case Token::SmoothOff: look.font.smooth = false; break;
-            case Token::ShadowOn: look.shadow = std::max(1, out.settings.shadow); break;
-            case Token::ShadowOff: look.shadow = 0; break;
-            case Token::ShadowColor: look.shadowColor = GetTextColor(game, value); break;
+            case Token::Right: style.alignment = int(parsed.token) - int(Token::Left); break;
+            case Token::SmoothOn: style.font.smooth = true; break;
+            case Token::SmoothOff: style.font.smooth = false; break;
+            case Token::ShadowOn: style.shadow = std::max(1, out.settings.shadow); break;
+            case Token::ShadowOff: style.shadow = 0; break;
+            case Token::ShadowColor: style.shadowColor = GetTextColor(game, value); break;
             case Token::MoveX: return MovePen(pen.x + Scaled(value), pen.y);
             case Token::MoveY: return MovePen(pen.x, pen.y + Scaled(value));
             case Token::PositionX: return MovePen(Scaled(value), pen.y);
             case Token::PositionY:
-                line.LeaveIcons();
-                if (!rules.placeKeepsLineHeight) line.Set(0);
+                line.CommitIcons();
+                if (!rules.positionKeepsLineHeight) line.SetHeight(0);
                 return MovePen(pen.x, Scaled(value));
             case Token::LineStart: lineStart = Scaled(value); break;
             case Token::IconSize: iconPercent = value; break;
             case Token::Speed: hasGlyphs = true; break;
             case Token::Icon:
             case Token::SharpIcon:
-                AddImage(GetTextIcon(game, value), use.token == Token::SharpIcon);
+                AddImage(GetTextIcon(game, value), parsed.token == Token::SharpIcon);
                 units += 3;
                 break;
             case Token::Image:
             case Token::SharpImage: {
                 const std::string_view name = TakeUntil(']');
                 units += int(name.size()) + 1;
-                AddImage(LoadTexture(game, RestoreEscapeCodes(name)), use.token == Token::SharpImage);
+                AddImage(LoadTexture(game, RestoreEscapeCodes(name)), parsed.token == Token::SharpImage);
                 break;
             }
             case Token::Ruby: AddRuby(); break;
@@ -266,8 +267,8 @@ private:
 
     void MovePen(int x, int y) {
         pen = {x, y};
-        if (rules.oldLines) hasGlyphs = true;
-        Measure();
+        if (rules.oldLineHeights) hasGlyphs = true;
+        ExtendLine();
     }
 
     std::string_view TakeUntil(char end) {
@@ -291,11 +292,11 @@ private:
 
     void AddImage(const TexturePtr& image, bool sharp) {
         if (!image) return;
-        TextPiece piece = look;
+        TextPiece piece = style;
         piece.image = image;
         piece.sharp = sharp;
         const int width = image->size.width * iconPercent / 100, height = image->size.height * iconPercent / 100;
-        line.Raise(height);
+        line.EnsureHeight(height);
         piece.line = int(lineIndex);
         piece.x = pen.x;
         if (game.fonts->pixelFont)
@@ -311,21 +312,21 @@ private:
         line.AddIcon(std::move(piece));
         lastEnd = {};
         hasGlyphs = true;
-        Measure();
+        ExtendLine();
     }
 
     // Lays out "base,ruby]", with the ruby in small characters above the base. From version 230 on, the base is typed
     // like other text and the ruby appears when it is complete. In older versions both appear at once.
     void AddRuby() {
         const bool typed = !rules.instantRuby;
-        line.Raise(line.FontSize());
-        Measure();
+        line.EnsureHeight(line.FontSize());
+        ExtendLine();
         const int start = pen.x, unitsBefore = units, top = GlyphTop();
         const std::string base = TakeCharactersUntil(',');
         for (size_t at = 0; at < base.size();) {
             const std::string_view character = TakeCharacter(base, at);
             if (!SelectFont(line.FontSize(), character)) continue;
-            pen.x += std::max(0, Place(character, top) - Narrowing(character));
+            pen.x += std::max(0, Place(character, top) - SpacingReduction(character));
             if (typed) AddStep(unitsBefore + int(at) - 2);
         }
         if (position == text.size()) return;
@@ -340,16 +341,16 @@ private:
             AddStep(unitsBefore + 1, Token::Ruby, int(position) - baseBytes);
         }
         hasGlyphs = true;
-        Measure();
+        ExtendLine();
     }
 
     void PlaceRuby(std::string_view ruby, int start, int top) {
-        const TextPiece lookBefore = look;
+        const TextPiece styleBefore = style;
         const library::Point penBefore = pen;
-        if (!SelectFont(std::clamp(out.settings.rubySize, 0, LargestFont()), ruby)) return;
+        if (!SelectFont(std::clamp(out.settings.rubySize, 0, MaxFontSize()), ruby)) return;
         SetColor(RubyColor);
         const int baseWidth = pen.x - start, width = library::GetTextWidth(ruby, font);
-        top -= look.font.size;
+        top -= style.font.size;
         if (width > baseWidth) {
             pen.x = (pen.x + start) / 2 - width / 2;
             Place(ruby, top);
@@ -364,7 +365,7 @@ private:
                 Place(character, top);
             }
         }
-        look = lookBefore;
+        style = styleBefore;
         pen = penBefore;
         lastEnd = {};
     }
@@ -382,7 +383,7 @@ private:
     library::Point pen;
     size_t lineIndex = 0;
     Line line;
-    TextPiece look;  // style of the next piece
+    TextPiece style;  // of the next piece
     int font = -1;
     int letterSpacing = 0, lineStart = 0, iconPercent = 100;
     std::optional<int> lineSpacing;
@@ -395,7 +396,7 @@ private:
 
 }  // namespace
 
-bool TextPiece::LooksLike(const TextPiece& other) const {
+bool TextPiece::HasSameStyle(const TextPiece& other) const {
     return !image && alignment == other.alignment && font == other.font && color == other.color &&
            outlineColor == other.outlineColor && shadow == other.shadow && shadowColor == other.shadowColor;
 }
@@ -415,8 +416,8 @@ TextLayout MakeTextLayout(Game& game, std::string_view text, bool choices) {
 library::Color GetTextColor(const Game& game, int index) {
     const Database& database = game.now.system;
     if (index < 0 || index >= database[sys::TextColors].Count()) return {};
-    const auto part = [&](sys::Column column) { return uint8_t(NumberOr(database, column.Of(index), 0)); };
-    return {part(sys::TextRed), part(sys::TextGreen), part(sys::TextBlue)};
+    const auto channel = [&](sys::Column column) { return uint8_t(NumberOr(database, column.Of(index), 0)); };
+    return {channel(sys::TextRed), channel(sys::TextGreen), channel(sys::TextBlue)};
 }
 
 }  // namespace varn

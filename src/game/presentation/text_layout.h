@@ -37,7 +37,7 @@ struct TextPiece {
     library::Size size;  // size of the image
     bool sharp = false;  // drawn with nearest-neighbour scaling
 
-    bool LooksLike(const TextPiece& other) const;
+    bool HasSameStyle(const TextPiece& other) const;
 };
 
 // One character or code, in reading order.

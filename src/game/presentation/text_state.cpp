@@ -16,38 +16,38 @@ namespace varn {
 constexpr double AllUnits = 50'000'000;
 constexpr int ShortWaitFrames = 16;
 
-void TextState::SetText(std::string_view newText, bool atOnce) {
+void TextState::SetText(std::string_view newText, bool instantly) {
     text = newText;
     layout = nullptr;
-    shown = atOnce ? AllUnits : 0;
-    typed = 0;
+    shownUnits = instantly ? AllUnits : 0;
+    typedSteps = 0;
     waitFrames = 0;
-    waitsForKey = closes = instant = false;
+    waitsForKey = autoCloses = instant = false;
 }
 
 const TextLayout& TextState::GetLayout(Game& game) {
     if (!layout || layout->settings != CurrentTextSettings(game)) {
         layout = std::make_shared<const TextLayout>(MakeTextLayout(game, text, choices));
-        look = {};
-        typed = std::min(typed, layout->steps.size());
+        lastDraw = {};
+        typedSteps = std::min(typedSteps, layout->steps.size());
     }
     return *layout;
 }
 
-bool TextState::IsTyped() const { return text.empty() || (layout && typed == layout->steps.size()); }
+bool TextState::IsTyped() const { return text.empty() || (layout && typedSteps == layout->steps.size()); }
 
 void TextState::Type(Game& game) {
     const auto& steps = GetLayout(game).steps;
     if (waitFrames > 0)
         waitFrames -= game.run.start.frameStep;
     else if (!waitsForKey)  // the speed is at least 1, so typing always finishes
-        shown = std::min(shown + game.run.start.frameStep * std::max(speed, 1.0) / 30, AllUnits);
+        shownUnits = std::min(shownUnits + game.run.start.frameStep * std::max(speed, 1.0) / 30, AllUnits);
 
-    while (typed < steps.size() && !waitsForKey && waitFrames <= 0) {
-        const TypingStep& step = steps[typed];
-        if (!instant && step.units > shown) break;
-        shown = std::max(shown, double(step.units));
-        ++typed;
+    while (typedSteps < steps.size() && !waitsForKey && waitFrames <= 0) {
+        const TypingStep& step = steps[typedSteps];
+        if (!instant && step.units > shownUnits) break;
+        shownUnits = std::max(shownUnits, double(step.units));
+        ++typedSteps;
         Apply(game, step);
     }
 }
@@ -58,10 +58,10 @@ void TextState::Apply(const Game& game, const TypingStep& step) {
         case Token::InstantOff: instant = false; break;
         case Token::ShortWait: waitFrames = ShortWaitFrames; break;
         case Token::KeyWait: waitsForKey = !choices; break;
-        case Token::AutoClose: closes = true; break;
-        case Token::Ruby: shown = std::max(shown, double(step.value)); break;
+        case Token::AutoClose: autoCloses = true; break;
+        case Token::Ruby: shownUnits = std::max(shownUnits, double(step.value)); break;
         case Token::Speed:
-            if (shown < AllUnits) shown = step.units;  // discard excess progress made at the old speed
+            if (shownUnits < AllUnits) shownUnits = step.units;  // discard excess progress made at the old speed
             speed = step.value == 0 || step.value == DefaultSpeed ? game.state.system.messageSpeed : step.value;
             break;
         default: break;
@@ -71,7 +71,7 @@ void TextState::Apply(const Game& game, const TypingStep& step) {
 namespace {
 
 // Transforms text coordinates to screen coordinates.
-struct Placement {
+struct TextTransform {
     library::PointF origin, scale;
     double angle;
     float cosine = float(std::cos(angle)), sine = float(std::sin(angle));
@@ -82,30 +82,33 @@ struct Placement {
 };
 
 // `left` and `top` are already scaled.
-void DrawImage(const TextPiece& piece, const Placement& place, float left, float top, library::Ink ink) {
-    const float right = left + float(piece.size.width) * place.scale.x;
-    const float bottom = top + float(piece.size.height) * place.scale.y;
+void DrawImage(const TextPiece& piece, const TextTransform& transform, float left, float top, library::Ink ink) {
+    const float right = left + float(piece.size.width) * transform.scale.x;
+    const float bottom = top + float(piece.size.height) * transform.scale.y;
     const int image = piece.image->handle;
     ink.smooth &= !piece.sharp;
-    if (place.angle == 0) {
-        const auto [x1, y1] = ToPixel(place(left, top));
-        const auto [x2, y2] = ToPixel(place(right, bottom));
+    if (transform.angle == 0) {
+        const auto [x1, y1] = ToPixel(transform(left, top));
+        const auto [x2, y2] = ToPixel(transform(right, bottom));
         library::DrawStretched(image, {x1, y1, x2, y2}, ink);
     } else {
-        library::DrawQuad(image, {place(left, top), place(right, top), place(right, bottom), place(left, bottom)}, ink);
+        library::DrawQuad(
+            image, {transform(left, top), transform(right, top), transform(right, bottom), transform(left, bottom)},
+            ink);
     }
 }
 
-void DrawCharacters(const TextPiece& piece, std::string_view characters, int font, const Placement& place, float left,
-                    float top, library::Ink ink, library::DrawnText* drawn) {
-    const library::PointF corner = place(left, top);
-    const bool plain = place.angle == 0 && place.scale == library::PointF{1, 1};
+void DrawCharacters(const TextPiece& piece, std::string_view characters, int font, const TextTransform& transform,
+                    float left, float top, library::Ink ink, library::DrawnText* drawn) {
+    const library::PointF corner = transform(left, top);
+    const bool plain = transform.angle == 0 && transform.scale == library::PointF{1, 1};
     const auto draw = [&](int offset, library::Color color, library::Color outline) {
         library::PointF at = {corner.x + float(offset), corner.y + float(offset)};
         if (plain) at = library::Point{int(at.x), int(at.y)};
         library::DrawText(
             characters, at,
-            {.font = font, .color = color, .outline = outline, .scale = place.scale, .angle = place.angle}, ink, drawn);
+            {.font = font, .color = color, .outline = outline, .scale = transform.scale, .angle = transform.angle}, ink,
+            drawn);
     };
     if (piece.shadow) draw(piece.shadow, piece.shadowColor, piece.shadowColor);
     draw(0, piece.color, piece.outlineColor);
@@ -114,37 +117,37 @@ void DrawCharacters(const TextPiece& piece, std::string_view characters, int fon
 }  // namespace
 
 void TextState::DrawText(Game& game, library::Ink ink, double angle, library::PointF scale) {
-    const TextLayout& all = GetLayout(game);
-    const int visible = typed ? all.steps[typed - 1].visible : 0;
-    const float enlarged = float(game.fonts->Enlarged());
-    const Placement place = {.origin = position,
-                             .scale = {scale.x * enlarged, scale.y * enlarged},
-                             .angle = game.data.rules.textsUpright ? 0 : angle};
+    const TextLayout& textLayout = GetLayout(game);
+    const int visible = typedSteps ? textLayout.steps[typedSteps - 1].visible : 0;
+    const float fontScale = float(game.fonts->PixelFontScale());
+    const TextTransform transform = {.origin = position,
+                                     .scale = {scale.x * fontScale, scale.y * fontScale},
+                                     .angle = game.data.rules.unrotatedText ? 0 : angle};
     const library::Rect area = library::GetDrawSettings().area;
-    const Look before = std::exchange(look, {position, place.scale, place.angle, visible, area});
-    const bool stays = look == before;
-    if (stays && drawn.Draw(ink)) return;
+    const DrawState before = std::exchange(lastDraw, {position, transform.scale, transform.angle, visible, area});
+    const bool isUnchanged = lastDraw == before;
+    if (isUnchanged && drawn.Draw(ink)) return;
     drawn = {};
 
-    for (const TextPiece& piece : all.pieces) {
+    for (const TextPiece& piece : textLayout.pieces) {
         if (piece.begin >= visible) break;
-        const int room = all.widest - all.lines[size_t(piece.line)].end;
+        const int freeWidth = textLayout.widest - textLayout.lines[size_t(piece.line)].end;
         const float left =
-            std::floor(float(room * piece.alignment) * place.scale.x / 2) + float(piece.x) * place.scale.x;
-        const float top = float(piece.y) * place.scale.y;
+            std::floor(float(freeWidth * piece.alignment) * transform.scale.x / 2) + float(piece.x) * transform.scale.x;
+        const float top = float(piece.y) * transform.scale.y;
         if (piece.image) {
-            DrawImage(piece, place, left, top, ink);
-            look = {};  // only glyphs can be cached in `drawn`
+            DrawImage(piece, transform, left, top, ink);
+            lastDraw = {};  // only glyphs can be cached in `drawn`
             continue;
         }
-        const float reach = 2 * float(piece.font.size) * std::abs(place.scale.y);  // exceeds the extent of any glyph
+        const float maxExtent = 2 * float(piece.font.size) * std::abs(transform.scale.y);  // larger than any glyph
         const float y = position.y + top;
-        if (place.angle == 0 && (y - reach >= float(area.bottom) || y + reach <= float(area.top))) continue;
-        const auto characters = std::string_view(all.characters).substr(0, size_t(std::min(piece.end, visible)));
+        if (transform.angle == 0 && (y - maxExtent >= float(area.bottom) || y + maxExtent <= float(area.top))) continue;
+        const auto characters = std::string_view(textLayout.characters).substr(0, size_t(std::min(piece.end, visible)));
         const int font = GetFont(game, piece.font);
         if (font < 0) ShowErrorBox("Can't Draw Message.", text, characters);
-        DrawCharacters(piece, characters.substr(size_t(piece.begin)), font, place, left, top, ink,
-                       stays ? &drawn : nullptr);
+        DrawCharacters(piece, characters.substr(size_t(piece.begin)), font, transform, left, top, ink,
+                       isUnchanged ? &drawn : nullptr);
     }
 }
 

@@ -19,10 +19,11 @@ struct TextState {
     double speed = 240;        // units per 30 frames; a one-byte character is one unit, and any other is two
     bool choices = false;      // each line is a choice, and "\!" doesn't wait
     bool waitsForKey = false;  // set at "\!", until the owner clears it
-    bool closes = false;       // "\^" was reached, so the window closes automatically
+    bool autoCloses = false;   // "\^" was reached, so the window closes automatically
 
-    // Sets an expanded string and restarts typing, even if it is unchanged. With `atOnce`, it appears without typing.
-    void SetText(std::string_view newText, bool atOnce = false);
+    // Sets an expanded string and restarts typing, even if it is unchanged. With `instantly`, it appears without
+    // typing.
+    void SetText(std::string_view newText, bool instantly = false);
     const std::string& Text() const { return text; }
 
     void Type(Game& game);  // advances typing by one frame
@@ -38,22 +39,22 @@ private:
     void Apply(const Game& game, const TypingStep& step);
 
     // While these values are unchanged, the previous frame's draw is repeated.
-    struct Look {
+    struct DrawState {
         library::PointF position, scale;
         double angle = 0;
         int visible = -1;  // bytes of the layout's characters
         library::Rect area;
-        bool operator==(const Look&) const = default;
+        bool operator==(const DrawState&) const = default;
     };
-    Look look;
-    library::DrawnText drawn;  // cached once `look` has been the same for two frames
+    DrawState lastDraw;
+    library::DrawnText drawn;  // cached once `lastDraw` has been the same for two frames
 
     std::string text;
     std::shared_ptr<const TextLayout> layout;
-    double shown = 0;      // units
-    size_t typed = 0;      // number of layout steps completed
-    int waitFrames = 0;    // frames remaining in a "\." pause
-    bool instant = false;  // between "\>" and "\<"
+    double shownUnits = 0;
+    size_t typedSteps = 0;  // number of layout steps completed
+    int waitFrames = 0;     // frames remaining in a "\." pause
+    bool instant = false;   // between "\>" and "\<"
 };
 
 library::Size MeasureMessage(Game& game, std::string_view text);  // measures an expanded string without showing it

@@ -16,18 +16,18 @@ struct Dialogue {
     struct Message {
         std::string text;  // ready for display; empty if the window is closed
         WindowRequest request;
-        bool held = false;    // stays open for the choices that follow
-        bool closes = false;  // a script has asked to close it
+        bool heldOpen = false;        // stays open for the choices that follow
+        bool closeRequested = false;  // by a script
     } message;
     struct Choices {
         std::vector<std::string> lines;  // 1 to 10, ready for display; empty if the window is closed
         WindowRequest request;
-        int cancel = -1;      // the case that the cancel key selects; -1 disables cancelling
-        int options = 0;      // bit mask of extra cases: 1 = left key, 2 = right key, 4 = closed by a script
-        int line = -1;        // the line under the cursor; -1 if the window is closed
-        bool closes = false;  // a script has asked to close it
+        int cancel = -1;              // the case that the cancel key selects; -1 disables cancelling
+        int options = 0;              // bit mask of extra cases: 1 = left key, 2 = right key, 4 = closed by a script
+        int line = -1;                // the line under the cursor; -1 if the window is closed
+        bool closeRequested = false;  // by a script
     } choices;
-    bool hasKeys = false;  // a window takes this frame's key presses, so text pictures must ignore them
+    bool capturesKeys = false;  // a window takes this frame's key presses, so text pictures must ignore them
     Lazy<MessageWindow> messageWindow;
     Lazy<ChoiceWindow> choiceWindow;
 

@@ -14,7 +14,7 @@ Database* FindDatabase(Game& game, int kind) {
     }
 }
 
-AllDatabases NameDatabases(const Game& game) {
+AllDatabases GetNameDatabases(const Game& game) {
     return {&game.now.user, game.data.databases[Database::Changeable].get(), &game.now.system};
 }
 

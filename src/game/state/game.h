@@ -68,7 +68,7 @@ struct MouseLock {
 // The window title shows either the game's name or its frame rates.
 struct TitleBar {
     bool showsRates = false;
-    bool written = false;  // false if the title text is out of date
+    bool upToDate = false;
 };
 
 // The hero's destination in a transfer, which happens after this frame's scripts have run.
@@ -113,7 +113,7 @@ struct TransientState {
     Lazy<Preloader> preloader;  // preloads the images, movies and sounds that will be needed soon
     std::optional<MapTransfer> transfer;
     int transfersDone = 0;
-    std::vector<LoadRequest> loads;  // tried in this order until one succeeds
+    std::vector<LoadRequest> loadRequests;  // tried in this order until one succeeds
     Outcome outcome = Outcome::Continue;
     bool mustDraw = false;    // draw this frame even if it is late, because a script is waiting for it
     bool justLoaded = false;  // don't draw this frame, because the loaded game's scripts have not run yet
@@ -124,8 +124,8 @@ struct TransientState {
     std::set<std::string> failedSaves;                        // keys of saves that couldn't be written in this frame
 
     struct Reports {
-        int count = 0;                               // total number of error reports
-        std::unordered_map<std::string, int> times;  // number of occurrences of each report
+        int count = 0;                                     // total number of error reports
+        std::unordered_map<std::string, int> occurrences;  // by report
     } reports;
 
     int64_t playSecondStartMs = 0;          // 0 until the first frame has ended
@@ -172,6 +172,6 @@ struct Game {
 // Returns the database of the given kind, including changes made by scripts, or null if `kind` is invalid. The
 // changeable database is that of the running game.
 Database* FindDatabase(Game& game, int kind);
-AllDatabases NameDatabases(const Game& game);  // returns the databases that supply entry names
+AllDatabases GetNameDatabases(const Game& game);  // returns the databases that supply entry names
 
 }  // namespace varn

@@ -45,12 +45,12 @@ constexpr int WrapDifference(int difference, int size) {
 struct MapAxis {
     int cells = 0;
     bool loops = false;
-    int display = 0;     // the view position: the map coordinate of the screen's first pixel
-    int scrollLeft = 0;  // remaining distance to scroll; the sign gives the direction
-    int scrollStep = 4;  // distance per frame
+    int viewPosition = 0;     // the map coordinate of the screen's first pixel
+    int scrollRemaining = 0;  // distance; the sign gives the direction
+    int scrollStep = 4;       // distance per frame
 
     int shakePower = 0, shakeSpeed = 0;  // powers of two
-    int shakeLeft = 0;                   // remaining frames; 100000 or more means forever
+    int shakeRemaining = 0;              // frames; 100000 or more means forever
     int shakeOffset = 0;                 // in units of 1/2048 tile
     int shakeDirection = 1;              // 1 or -1
     int shakePixels = 0;                 // the resulting drawing offset, in pixels

@@ -14,20 +14,20 @@ enum Slot { Confirm, Cancel, Sub };  // index into the key configuration, and in
 constexpr int StickThreshold = 50, TriggerThreshold = 10;
 constexpr uint32_t Button11 = 0x4000, Button12 = 0x8000;
 
-struct SideRule {
-    int forced;               // index into the simulated and allowed buttons
+struct DirectionRule {
+    int buttonIndex;          // index into the simulated and allowed buttons
     std::array<Key, 2> keys;  // arrow key and numeric keypad key
     int hatFrom, hatTo;       // in hundredths of a degree
     int digit;
 };
-constexpr SideRule SideRules[4] = {
+constexpr DirectionRule DirectionRules[4] = {
     {3, {Key::Up, Key::Num8}, 31500, 4500, 8},
     {4, {Key::Down, Key::Num2}, 13500, 22500, 2},
     {5, {Key::Left, Key::Num4}, 22500, 31500, 4},
     {6, {Key::Right, Key::Num6}, 4500, 13500, 6},
 };
 
-bool HatPoints(const SideRule& rule, int hat) {
+bool HatPointsTo(const DirectionRule& rule, int hat) {
     if (hat < 0) return false;
     return rule.hatFrom < rule.hatTo ? hat >= rule.hatFrom && hat <= rule.hatTo
                                      : hat >= rule.hatFrom || hat <= rule.hatTo;
@@ -41,12 +41,12 @@ bool RepeatsAt(int polls, int delay, int interval) {
 }  // namespace
 
 void Input::Restart() {
-    Input anew;
-    anew.keys = keys;
-    anew.padButtons = padButtons;
-    anew.mouseButtons = mouseButtons;
-    anew.heldBits = heldBits | liveBits;
-    *this = anew;
+    Input restarted;
+    restarted.keys = keys;
+    restarted.padButtons = padButtons;
+    restarted.mouseButtons = mouseButtons;
+    restarted.ignoredBits = ignoredBits | liveBits;
+    *this = restarted;
 }
 
 void Input::Poll(Game& game) { Poll(game, game.run.devices(game)); }
@@ -57,25 +57,25 @@ void Input::Poll(Game& game, const InputDevices& devices) {
     liveBits = ReadLive(game, devices, replay.playing);
     if (!replay.playing) {
         replay.Record(liveBits);
-        Play(game, liveBits);
+        ApplyButtons(game, liveBits);
         return;
     }
     const auto step = replay.Step(game.state.variables.random.state);
-    Play(game, step.bits);
+    ApplyButtons(game, step.bits);
     if (!step.report.empty()) ShowErrorBox(step.report);
 }
 
 void Input::PollLive(const Game& game, const InputDevices& devices) {
-    heldBits = 0;  // a page sees all held buttons
+    ignoredBits = 0;  // a page sees all held buttons
     liveBits = ReadLive(game, devices, false);
-    Play(game, liveBits);
+    ApplyButtons(game, liveBits);
 }
 
 void Input::ResumeAfterPage(const Game& game, const InputDevices& devices) {
     Input live = *this;
     live.simulated = {};
     live.PollLive(game, devices);
-    heldBits |= live.liveBits & ~liveBits;  // the page isn't part of the replay
+    ignoredBits |= live.liveBits & ~liveBits;  // the page isn't part of the replay
     if (game.state.replay.playing) return;
     keys = previousKeys = live.keys;
     for (const Key key : {Key::F3, Key::F4, Key::F5, Key::F6, Key::F7, Key::F8, Key::F9, Key::F11, Key::F12})
@@ -95,8 +95,8 @@ uint8_t Input::ReadLive(const Game& game, const InputDevices& devices, bool repl
     const uint8_t bits = FindLiveBits(game.state.system, devices.active, replaying);
     simulated = {};
     wasActive = {devices.active, wasActive[0]};
-    heldBits &= bits;
-    return bits & ~heldBits;
+    ignoredBits &= bits;
+    return bits & ~ignoredBits;
 }
 
 void Input::ReadPad(const InputDevices& devices) {
@@ -132,28 +132,28 @@ uint8_t Input::FindLiveBits(const SystemState& system, bool active, bool replayi
         const int key = system.keyConfigKeyboard[slot] - 100;
         return (padButtons & uint32_t(system.keyConfigPad[slot])) != 0 || (key >= 0 && key < 256 && KeyDown(Key(key)));
     };
-    const auto live = [&](int button, bool down) {
+    const auto isDown = [&](int button, bool down) {
         return replaying ? down : simulated.buttons[size_t(button)] || (allowed.buttons[size_t(button)] && down);
     };
 
     uint8_t bits = 0;
     if (!replaying) {
         const int sticks[4] = {-stickY, stickY, -stickX, stickX};
-        for (int side = Up; side <= Right; ++side) {
-            const SideRule& rule = SideRules[side];
-            const bool pushed = active && ((system.stickDirections && sticks[side] >= StickThreshold) ||
+        for (int button = Up; button <= Right; ++button) {
+            const DirectionRule& rule = DirectionRules[button];
+            const bool pushed = active && ((system.stickDirections && sticks[button] >= StickThreshold) ||
                                            anyKey({rule.keys[0], rule.keys[1]}));
-            const bool pointed = hatTrusted && system.hatDirections && HatPoints(rule, hat);
-            if (live(rule.forced, pushed) || pointed) bits |= uint8_t(1 << side);
+            const bool pointed = hatTrusted && system.hatDirections && HatPointsTo(rule, hat);
+            if (isDown(rule.buttonIndex, pushed) || pointed) bits |= uint8_t(1 << button);
         }
     }
     // The same keys control replay playback, except for those that the player might rest a hand on.
-    if (live(Confirm,
-             configured(Confirm) || anyKey({Key::Enter, Key::Space}) || (!replaying && KeyDown(Key::NumEnter))))
+    if (isDown(Confirm,
+               configured(Confirm) || anyKey({Key::Enter, Key::Space}) || (!replaying && KeyDown(Key::NumEnter))))
         bits |= ConfirmBit;
-    if (live(Cancel, configured(Cancel) || anyKey({Key::Num0, Key::Insert, Key::Escape, Key::Backspace})))
+    if (isDown(Cancel, configured(Cancel) || anyKey({Key::Num0, Key::Insert, Key::Escape, Key::Backspace})))
         bits |= CancelBit;
-    if (live(Sub, configured(Sub) || anyKey({Key::LeftShift, Key::RightShift}))) bits |= SubBit;
+    if (isDown(Sub, configured(Sub) || anyKey({Key::LeftShift, Key::RightShift}))) bits |= SubBit;
     if (!replaying && (padButtons & Button11)) bits |= Pad11Bit;
     return bits;
 }
@@ -167,8 +167,8 @@ void Input::ResolveHat(bool pad) {
         hatCardinal = hatDirection = hat % turn;
     } else if (hat >= 0 && hat % quarter == quarter / 2) {
         const int before = hat - quarter / 2, after = (hat + quarter / 2) % turn;
-        const int upright = before % (turn / 2) == 0 ? before : after, level = before + after - upright;
-        hatDirection = hatCardinal == upright ? level : upright;
+        const int vertical = before % (turn / 2) == 0 ? before : after, horizontal = before + after - vertical;
+        hatDirection = hatCardinal == vertical ? horizontal : vertical;
     }
 }
 
@@ -202,8 +202,8 @@ void Input::ReadMouse(const Game& game, const InputDevices& devices) {
     mouseY = y;
 }
 
-void Input::Play(const Game& game, uint8_t bits) {
-    for (int side = Up; side <= Right; ++side) sides[size_t(side)].Update(bits >> side & 1);
+void Input::ApplyButtons(const Game& game, uint8_t bits) {
+    for (int button = Up; button <= Right; ++button) directionButtons[size_t(button)].Update(bits >> button & 1);
     confirm.Update(bits & ConfirmBit);
     cancel.Update(bits & CancelBit);
     sub.Update(bits & SubBit);
@@ -213,65 +213,67 @@ void Input::Play(const Game& game, uint8_t bits) {
     UpdateRepeats(game);
 }
 
-// Of two opposite sides, the one pressed last wins. When it is released, the other takes over if it is still held.
+// Of two opposite directions, the one pressed last wins. When it is released, the other takes over if it is still held.
 void Input::UpdateDir8() {
-    for (int side = Up; side <= Right; ++side) {
-        const int opposite = side ^ 1;
-        if (sides[size_t(side)].pressed) {
-            lastOfAxis[size_t(side)] = true;
-            lastOfAxis[size_t(opposite)] = false;
-        } else if (!sides[size_t(side)].held) {
-            lastOfAxis[size_t(side)] = false;
-            lastOfAxis[size_t(opposite)] = sides[size_t(opposite)].held;
+    for (int button = Up; button <= Right; ++button) {
+        const int opposite = button ^ 1;
+        if (directionButtons[size_t(button)].pressed) {
+            lastPressedOnAxis[size_t(button)] = true;
+            lastPressedOnAxis[size_t(opposite)] = false;
+        } else if (!directionButtons[size_t(button)].held) {
+            lastPressedOnAxis[size_t(button)] = false;
+            lastPressedOnAxis[size_t(opposite)] = directionButtons[size_t(opposite)].held;
         }
     }
-    dirVertical = lastOfAxis[Up] ? 8 : lastOfAxis[Down] ? 2 : 0;
-    dirHorizontal = lastOfAxis[Left] ? 4 : lastOfAxis[Right] ? 6 : 0;
+    dirVertical = lastPressedOnAxis[Up] ? 8 : lastPressedOnAxis[Down] ? 2 : 0;
+    dirHorizontal = lastPressedOnAxis[Left] ? 4 : lastPressedOnAxis[Right] ? 6 : 0;
     previousDir8 = dir8;
     dir8 = !dirVertical ? dirHorizontal : !dirHorizontal ? dirVertical : dirVertical + (dirHorizontal == 4 ? -1 : 1);
 }
 
-// Of all four sides, the one pressed last wins. When it is released, the first held side in `Heirs` takes over,
+// Of all four directions, the one pressed last wins. When it is released, the first held one in `Fallbacks` takes over,
 // starting with the opposite one.
 void Input::UpdateDir4() {
-    constexpr Side Heirs[4][3] = {{Down, Left, Right}, {Up, Left, Right}, {Right, Up, Down}, {Left, Up, Down}};
+    constexpr DirectionButton Fallbacks[4][3] = {
+        {Down, Left, Right}, {Up, Left, Right}, {Right, Up, Down}, {Left, Up, Down}};
     dir4Pressed = 0;
-    for (int side = Up; side <= Right; ++side) {
-        if (sides[size_t(side)].pressed) {
-            lastOfAll = {};
-            lastOfAll[size_t(side)] = true;
-            dir4Pressed = SideRules[side].digit;
-        } else if (!sides[size_t(side)].held) {
-            lastOfAll[size_t(side)] = false;
-            if (std::ranges::none_of(lastOfAll, std::identity()))
-                for (const Side heir : Heirs[side])
-                    if (sides[heir].held) {
-                        lastOfAll[heir] = true;
+    for (int button = Up; button <= Right; ++button) {
+        if (directionButtons[size_t(button)].pressed) {
+            lastPressed = {};
+            lastPressed[size_t(button)] = true;
+            dir4Pressed = DirectionRules[button].digit;
+        } else if (!directionButtons[size_t(button)].held) {
+            lastPressed[size_t(button)] = false;
+            if (std::ranges::none_of(lastPressed, std::identity()))
+                for (const DirectionButton fallback : Fallbacks[button])
+                    if (directionButtons[fallback].held) {
+                        lastPressed[fallback] = true;
                         break;
                     }
         }
     }
     dir4 = 0;
-    for (int side = Up; side <= Right; ++side)
-        if (lastOfAll[size_t(side)]) dir4 = SideRules[side].digit;
+    for (int button = Up; button <= Right; ++button)
+        if (lastPressed[size_t(button)]) dir4 = DirectionRules[button].digit;
 }
 
 void Input::UpdateRepeats(const Game& game) {
     const int delay = std::max(game.state.system.keyRepeatDelay / game.run.start.frameStep, 1);
     const int interval = std::max(game.state.system.keyRepeatInterval / game.run.start.frameStep, 1);
-    for (InputButton* button : {&confirm, &cancel, &sub, &sides[Up], &sides[Down], &sides[Left], &sides[Right]})
+    for (InputButton* button : {&confirm, &cancel, &sub, &directionButtons[Up], &directionButtons[Down],
+                                &directionButtons[Left], &directionButtons[Right]})
         button->repeats = RepeatsAt(button->frames, delay, interval);
     dir8Frames = dir8 && dir8 == previousDir8 ? dir8Frames + 1 : 0;
     const bool repeats = dir8Frames > 0 && RepeatsAt(dir8Frames, delay, interval);
-    const auto wentDown = [&](int digit) {
-        return std::ranges::any_of(SideRules, [&](const SideRule& rule) {
-            return rule.digit == digit && sides[size_t(&rule - SideRules)].pressed;
+    const auto isNewlyPressed = [&](int digit) {
+        return std::ranges::any_of(DirectionRules, [&](const DirectionRule& rule) {
+            return rule.digit == digit && directionButtons[size_t(&rule - DirectionRules)].pressed;
         });
     };
     dir4Repeat = repeats ? dir4 : dir4Pressed;
     dir8Repeat = repeats || dir8 != previousDir8 ? dir8 : 0;
-    dirVerticalRepeat = repeats || wentDown(dirVertical) ? dirVertical : 0;
-    dirHorizontalRepeat = repeats || wentDown(dirHorizontal) ? dirHorizontal : 0;
+    dirVerticalRepeat = repeats || isNewlyPressed(dirVertical) ? dirVertical : 0;
+    dirHorizontalRepeat = repeats || isNewlyPressed(dirHorizontal) ? dirHorizontal : 0;
 }
 
 }  // namespace varn

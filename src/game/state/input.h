@@ -56,11 +56,11 @@ struct InputButton {
 };
 
 struct Input {
-    enum Side { Up, Down, Left, Right };
+    enum DirectionButton { Up, Down, Left, Right };
 
     // Directions are numeric keypad digits, or 0 for none. The `Repeat` fields are non-zero only in frames in which the
     // direction is first pressed or repeats.
-    std::array<InputButton, 4> sides;  // indexed by Side
+    std::array<InputButton, 4> directionButtons;  // indexed by DirectionButton
     int dir8 = 0, dir8Repeat = 0;
     int dir4 = 0, dir4Pressed = 0, dir4Repeat = 0;  // if several are held, the one pressed last
     int dirVertical = 0, dirVerticalRepeat = 0;
@@ -117,12 +117,12 @@ struct Input {
     void ResumeAfterPage(const Game& game, const InputDevices& devices);
 
 private:
-    uint8_t heldBits = 0;  // buttons held since before this game or during a page; ignored until released
+    uint8_t ignoredBits = 0;  // buttons held since before this game or during a page; ignored until released
     int previousDir8 = 0, dir8Frames = 0;
-    int hatCardinal = -1;              // the last non-diagonal angle
-    std::array<bool, 2> wasActive{};   // whether the window had the focus in the last two polls
-    std::array<bool, 4> lastOfAxis{};  // indexed by Side: which of two opposite sides was pressed last
-    std::array<bool, 4> lastOfAll{};
+    int hatCardinal = -1;                     // the last non-diagonal angle
+    std::array<bool, 2> wasActive{};          // whether the window had the focus in the last two polls
+    std::array<bool, 4> lastPressedOnAxis{};  // which of two opposite buttons was pressed last
+    std::array<bool, 4> lastPressed{};        // which of all four was pressed last
 
     // Reads the devices and returns the virtual buttons that they press.
     uint8_t ReadLive(const Game& game, const InputDevices& devices, bool replaying);
@@ -133,7 +133,7 @@ private:
     uint8_t FindLiveBits(const SystemState& system, bool active, bool replaying) const;
 
     // Updates the virtual buttons, and the directions that follow from them.
-    void Play(const Game& game, uint8_t bits);
+    void ApplyButtons(const Game& game, uint8_t bits);
     void UpdateDir8();
     void UpdateDir4();
     void UpdateRepeats(const Game& game);

@@ -11,21 +11,21 @@ namespace varn {
 namespace {
 
 void UpdateScroll(MapAxis& axis, int tileSize, int viewPixels) {
-    const int step = std::clamp(axis.scrollLeft, -axis.scrollStep, axis.scrollStep);
-    if (step) axis.display = KeepOnMap(axis, axis.display + step, tileSize, viewPixels);
-    axis.scrollLeft -= step;
+    const int step = std::clamp(axis.scrollRemaining, -axis.scrollStep, axis.scrollStep);
+    if (step) axis.viewPosition = KeepOnMap(axis, axis.viewPosition + step, tileSize, viewPixels);
+    axis.scrollRemaining -= step;
 }
 
 // Oscillates from side to side. When the time is up, the shake continues until it passes through the centre.
 void UpdateShake(MapAxis& axis, int frameStep, int tileSize) {
-    if (axis.shakeLeft > 0 || axis.shakeOffset) {
+    if (axis.shakeRemaining > 0 || axis.shakeOffset) {
         const int change = axis.shakeSpeed * axis.shakePower * axis.shakeDirection * 64 / frameStep / 10;
-        const int next = axis.shakeOffset + change, widest = axis.shakePower * 128;
+        const int next = axis.shakeOffset + change, maxOffset = axis.shakePower * 128;
         const bool sameSide = (axis.shakeOffset > 0 && next > 0) || (axis.shakeOffset < 0 && next < 0);
-        axis.shakeOffset = axis.shakeLeft > 1 || sameSide ? next : 0;
-        if (axis.shakeOffset > widest) axis.shakeDirection = -1;
-        if (axis.shakeOffset < -widest) axis.shakeDirection = 1;
-        if (axis.shakeLeft > 0 && axis.shakeLeft < Shake::Endless) --axis.shakeLeft;
+        axis.shakeOffset = axis.shakeRemaining > 1 || sameSide ? next : 0;
+        if (axis.shakeOffset > maxOffset) axis.shakeDirection = -1;
+        if (axis.shakeOffset < -maxOffset) axis.shakeDirection = 1;
+        if (axis.shakeRemaining > 0 && axis.shakeRemaining < Shake::Endless) --axis.shakeRemaining;
     }
     axis.shakePixels = axis.shakeOffset * tileSize / 2048;
 }
@@ -38,9 +38,9 @@ library::Point CameraOffset(const SystemState& system) {
 
 }  // namespace
 
-int KeepOnMap(const MapAxis& axis, int display, int tileSize, int viewPixels) {
+int KeepOnMap(const MapAxis& axis, int viewPosition, int tileSize, int viewPixels) {
     const int size = axis.cells * tileSize * 4;
-    return axis.loops ? Wrap(display, size) : std::max(0, std::min(display, size - viewPixels * 4));
+    return axis.loops ? Wrap(viewPosition, size) : std::max(0, std::min(viewPosition, size - viewPixels * 4));
 }
 
 void Map::SetFile(const Database& system, MapData& file) {
@@ -74,11 +74,11 @@ void Map::Zoom::GoTo(library::Point centre, int percent, int frames) {
     for (size_t i = 0; i < tweens.size(); ++i) tweens[i] = {target[i], current[i]};
     // An unzoomed view has no centre. Use the zoomed view's centre, so that this point stays fixed during the zoom.
     auto& [x, y, zoom] = tweens;
-    for (Tween<int>* part : {&x, &y})
+    for (Tween<int>* coordinate : {&x, &y})
         if (zoom.start == 100)
-            part->start = part->target;
+            coordinate->start = coordinate->target;
         else if (zoom.target == 100)
-            part->target = part->start;
+            coordinate->target = coordinate->start;
     time = {frames, frames};
 }
 
@@ -86,16 +86,16 @@ void Map::Zoom::Update() {
     time.Advance();
     for (size_t i = 0; i < tweens.size(); ++i) {
         current[i] = tweens[i].At(time);
-        if (time.left <= 0) tweens[i].start = current[i];
+        if (time.remaining <= 0) tweens[i].start = current[i];
     }
 }
 
 void Map::StartScroll(int dx, int dy, int speed) {
     const double length = std::max(1.0, std::hypot(dx, dy));
     const int step = 1 << std::clamp(speed + (speed < 8), 1, 20);
-    for (const auto& [axis, way] : {std::pair{&x, dx}, {&y, dy}}) {
-        const int distance = std::clamp(way, -(1 << 30), 1 << 30);  // adding this to `display` can't overflow
-        axis->scrollLeft = distance;
+    for (const auto& [axis, delta] : {std::pair{&x, dx}, {&y, dy}}) {
+        const int distance = std::clamp(delta, -(1 << 30), 1 << 30);  // adding this to `viewPosition` can't overflow
+        axis->scrollRemaining = distance;
         axis->scrollStep = std::max(1, speed == 8 ? std::abs(distance) : int(step * std::abs(distance / length)));
     }
 }
@@ -104,10 +104,11 @@ void Map::Follow(const Game& game, library::Point from, library::Point to) {
     if (game.state.system.scrollLocked) return;
     const int tileSize = game.run.start.tileSize;
     const auto follow = [&](MapAxis& axis, int from, int to, int pixels, int offset) {
-        const int before = to / 4 - axis.display / 4, position = std::max(before, axis.Wrapped(before, tileSize));
-        const int offMiddle = 2 * position - (pixels + 2 * offset - tileSize);
-        if ((to > from && offMiddle > 0) || (to < from && offMiddle < 0))
-            axis.display = KeepOnMap(axis, axis.display + to - from, tileSize, pixels);
+        const int unwrapped = to / 4 - axis.viewPosition / 4,
+                  position = std::max(unwrapped, axis.Wrapped(unwrapped, tileSize));
+        const int offsetFromCentre = 2 * position - (pixels + 2 * offset - tileSize);
+        if ((to > from && offsetFromCentre > 0) || (to < from && offsetFromCentre < 0))
+            axis.viewPosition = KeepOnMap(axis, axis.viewPosition + to - from, tileSize, pixels);
     };
     const library::Point offset = CameraOffset(game.state.system);
     follow(x, from.x, to.x, game.run.start.ViewWidth(), offset.x);
@@ -122,7 +123,7 @@ library::Point CentreOn(const StartValues& start, const SystemState& system, lib
     return {centre(halfTile.x, start.ViewWidth(), offset.x), centre(halfTile.y, start.ViewHeight(), offset.y)};
 }
 
-library::Point DisplayAround(const Game& game, library::Point halfTile) {
+library::Point ViewCentredOn(const Game& game, library::Point halfTile) {
     const StartValues& start = game.run.start;
     const auto [x, y] = CentreOn(start, game.state.system, halfTile);
     return {KeepOnMap(game.state.map.x, x, start.tileSize, start.ViewWidth()),

@@ -70,15 +70,15 @@ struct Map {
     void MoveView(const StartValues& start);                                // updates scrolling, shake and zoom
     void StartScroll(int dx, int dy, int speed);                            // speed 8 is instant
     void Follow(const Game& game, library::Point from, library::Point to);  // scrolls to follow the hero's move
-    bool IsScrolling() const { return x.scrollLeft || y.scrollLeft; }
+    bool IsScrolling() const { return x.scrollRemaining || y.scrollRemaining; }
 };
 
 // Clamps a view position so that nothing outside the map is visible, or wraps it if the axis loops.
-int KeepOnMap(const MapAxis& axis, int display, int tileSize, int viewPixels);
+int KeepOnMap(const MapAxis& axis, int viewPosition, int tileSize, int viewPixels);
 
 // Returns the view position, in quarter pixels, that centres this half tile. It may extend past the map's edges.
 library::Point CentreOn(const StartValues& start, const SystemState& system, library::Point halfTile);
 // Like CentreOn, but only as far as the map's edges allow.
-library::Point DisplayAround(const Game& game, library::Point halfTile);
+library::Point ViewCentredOn(const Game& game, library::Point halfTile);
 
 }  // namespace varn

@@ -10,7 +10,7 @@ constexpr int EmptyCell = MapData::EmptyCell;
 
 // Returns whether a tile lets a character at (x, y) pass. The tile is the one at column x + side, row y + 1.
 bool LetsPass(int flags, int x, int y, int side, int direction, int step) {
-    constexpr int sides[10] = {
+    constexpr int blockingFlags[10] = {
         0, 0, TileSet::BottomClosed, 0, TileSet::LeftClosed, 0, TileSet::RightClosed, 0, TileSet::TopClosed};
     const bool odd = x & 1, lowerHalf = !(y & 1);  // the character's feet are one row below y
     if (flags & TileSet::Quarters) {
@@ -18,7 +18,7 @@ bool LetsPass(int flags, int x, int y, int side, int direction, int step) {
         const bool right = (x + side) & 1;
         return !(flags & (right ? 1 : 2) << (lowerHalf ? 0 : 2));
     }
-    if (flags & sides[direction]) {
+    if (flags & blockingFlags[direction]) {
         if (step == 2) return false;
         if (direction == Right && side == 0 && (odd || step == 1)) return false;
         if (direction == Left && ((side == 1 && odd) || (side == 0 && !odd && step == 1))) return false;
@@ -77,10 +77,10 @@ bool Map::IsGroundAt(int atX, int atY) const {
 
 bool Map::IsCounterAt(const Game& game, int atX, int atY) const {
     if (id < 0) return false;
-    const int beside = !game.data.basic.settings[BasicInfo::WholeTileSteps];
+    const int margin = !game.data.basic.settings[BasicInfo::WholeTileSteps];
     for (int layer = 2; layer >= 0; --layer)
-        for (int row = atY; row <= atY + beside; ++row)
-            for (int column = atX - beside; column <= atX + beside; ++column)
+        for (int row = atY; row <= atY + margin; ++row)
+            for (int column = atX - margin; column <= atX + margin; ++column)
                 if (GetTileFlags(column, row, layer) & TileSet::Counter) return true;
     return false;
 }
@@ -102,34 +102,37 @@ bool Map::IsBushAt(int atX, int atY) const {
 }
 
 void Map::SetTiles(int layer, library::Rect cells, int tile, bool join) {
-    const library::Rect whole = {0, 0, x.cells, y.cells};
-    library::ClipRectToRect(cells, whole);
+    const library::Rect mapArea = {0, 0, x.cells, y.cells};
+    library::ClipRectToRect(cells, mapArea);
     if (id < 0 || cells.IsEmpty() || layer < 0 || layer > 2 || tile < 0) return;
-    std::vector<int>& all = layers.Edit()[size_t(layer)];
-    const auto cell = [&](int column, int row) -> int& { return all[size_t(column * y.cells + row)]; };
+    std::vector<int>& tiles = layers.Edit()[size_t(layer)];
+    const auto cell = [&](int column, int row) -> int& { return tiles[size_t(column * y.cells + row)]; };
     for (int column = cells.left; column < cells.right; ++column)
         for (int row = cells.top; row < cells.bottom; ++row) cell(column, row) = tile;
     if (!join) return;
 
     // Each quarter of an autotile gets a pattern according to which of its neighbours are the same autotile.
-    library::Rect around = {cells.left - 1, cells.top - 1, cells.right + 1, cells.bottom + 1};
-    library::ClipRectToRect(around, whole);
-    for (int column = around.left; column < around.right; ++column)
-        for (int row = around.top; row < around.bottom; ++row) {
-            const int kind = cell(column, row) / EmptyCell;
-            if (kind < 2) continue;  // a base tile or an empty cell
-            const auto same = [&](int dx, int dy) {
-                const int besideX = column + dx, besideY = row + dy;
-                const bool outside = besideX < 0 || besideY < 0 || besideX >= x.cells || besideY >= y.cells;
-                return outside || cell(besideX, besideY) / EmptyCell == kind;
+    library::Rect affected = {cells.left - 1, cells.top - 1, cells.right + 1, cells.bottom + 1};
+    library::ClipRectToRect(affected, mapArea);
+    for (int column = affected.left; column < affected.right; ++column)
+        for (int row = affected.top; row < affected.bottom; ++row) {
+            const int autotile = cell(column, row) / EmptyCell;
+            if (autotile < 2) continue;  // a base tile or an empty cell
+            const auto isSameAutotile = [&](int dx, int dy) {
+                const int neighbourX = column + dx, neighbourY = row + dy;
+                const bool outside = neighbourX < 0 || neighbourY < 0 || neighbourX >= x.cells || neighbourY >= y.cells;
+                return outside || cell(neighbourX, neighbourY) / EmptyCell == autotile;
             };
             int patterns = 0;
             for (const auto& [dx, dy] : {std::pair{-1, -1}, {1, -1}, {-1, 1}, {1, 1}}) {
-                const bool upright = same(0, dy), beside = same(dx, 0);
-                const int pattern = upright && beside ? 3 + same(dx, dy) : upright ? 1 : beside ? 2 : 0;
+                const bool vertical = isSameAutotile(0, dy), horizontal = isSameAutotile(dx, 0);
+                const int pattern = vertical && horizontal ? 3 + isSameAutotile(dx, dy)
+                                    : vertical             ? 1
+                                    : horizontal           ? 2
+                                                           : 0;
                 patterns = patterns * 10 + pattern;
             }
-            cell(column, row) = kind * EmptyCell + patterns;
+            cell(column, row) = autotile * EmptyCell + patterns;
         }
 }
 

@@ -6,21 +6,21 @@
 namespace varn {
 
 void Replay::Record(uint8_t bits) {
-    if (bits == pendingBits && ++pendingRun < LongestRun) return;
+    if (bits == pendingBits && ++pendingRun < MaxRunLength) return;
     if (pendingRun) entries.push_back({uint8_t(pendingRun), pendingBits});
     pendingRun = bits == pendingBits ? 0 : 1;
     pendingBits = bits;
 }
 
-Replay::Played Replay::Step(int randomState) {
-    constexpr int FirstCompared = 10;
+Replay::PlayedFrame Replay::Step(int randomState) {
+    constexpr int FirstVerifiedEntry = 10;
     std::string report;
     ++playFrame;
     for (; playIndex < int(entries.size()); ++playIndex) {
         Entry& entry = entries[size_t(playIndex)];
-        if (entry.code == CheckedSeed && playIndex >= FirstCompared && entry.value != randomState)
+        if (entry.code == VerifiedSeedCode && playIndex >= FirstVerifiedEntry && entry.value != randomState)
             report = Localize("Random Seed differs Saved=%d Current=%d", entry.value, randomState);
-        if (entry.code == 0 || entry.code >= FirstRunless) continue;
+        if (entry.code == 0 || entry.code >= FirstSeedCode) continue;
         --entry.code;
         return {uint8_t(entry.value), report};
     }
@@ -30,9 +30,9 @@ Replay::Played Replay::Step(int randomState) {
 }
 
 void Fields(SaveReader& a, Replay& replay) {
-    uint8_t given = 0;
-    a(given);
-    if (given != 1) return;
+    uint8_t hasEntries = 0;
+    a(hasEntries);
+    if (hasEntries != 1) return;
     int count = 0;
     a(count);
     Replay read;
@@ -40,7 +40,7 @@ void Fields(SaveReader& a, Replay& replay) {
         Replay::Entry entry;
         uint8_t bits = 0;
         a(entry.code);
-        if (entry.code < Replay::FirstRunless)
+        if (entry.code < Replay::FirstSeedCode)
             a(bits), entry.value = bits;
         else
             a(entry.value);

@@ -23,19 +23,19 @@ struct Replay {
     bool stopRequested = false;  // the replay has ended or was cancelled; return to the title screen
 
     Replay() = default;
-    explicit Replay(int seed) : entries{{FirstSeed, seed}} {}
+    explicit Replay(int seed) : entries{{InitialSeedCode, seed}} {}
 
     void Record(uint8_t bits);  // records one frame
 
-    struct Played {
+    struct PlayedFrame {
         uint8_t bits = 0;
         std::string report;  // message to show to the player, if any
     };
-    Played Step(int randomState);  // plays back one frame
+    PlayedFrame Step(int randomState);  // plays back one frame
 
     int Seed() const { return entries.empty() ? 0 : entries[0].value; }
 
-    static constexpr uint8_t LongestRun = 240, FirstRunless = 250, FirstSeed = 250, CheckedSeed = 251;
+    static constexpr uint8_t MaxRunLength = 240, FirstSeedCode = 250, InitialSeedCode = 250, VerifiedSeedCode = 251;
 };
 
 // Reads the replay section of a save: a flag byte, followed by the entries if it is 1.

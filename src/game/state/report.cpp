@@ -14,21 +14,21 @@ std::string DescribeLocation(const ScriptLocation& location) {
 }
 
 void ReportLines(Game& game, std::string_view line1, std::string_view line2) {
-    constexpr int shown = 3;
+    constexpr int maxShown = 3;
     ++game.now.reports.count;
     const std::string lines = std::string(line1) + '\n' + std::string(line2) + '\n', location = GetErrorLocationText();
     const std::string report = lines + location;
     std::string kind = lines;  // with digits removed, since numbers may differ each time
-    std::erase_if(kind, [](char letter) { return letter >= '0' && letter <= '9'; });
-    const int times = ++game.now.reports.times[kind + location];
-    const bool doubled = (times & (times - 1)) == 0;  // log only at powers of two, or a loop could fill the disk
-    if (times > shown && doubled) library::LogFormat("%s\n(%d times)", report, times);
-    if (times > shown) return;
+    std::erase_if(kind, [](char c) { return c >= '0' && c <= '9'; });
+    const int occurrences = ++game.now.reports.occurrences[kind + location];
+    const bool isPowerOfTwo = (occurrences & (occurrences - 1)) == 0;  // logging every time could fill the disk
+    if (occurrences > maxShown && isPowerOfTwo) library::LogFormat("%s\n(%d times)", report, occurrences);
+    if (occurrences > maxShown) return;
     if (line2.empty())
         ShowErrorBox(line1, location);
     else
         ShowErrorBox(line1, line2, location);
-    if (times == shown) library::LogFormat("(This error keeps occurring; from now on it is only logged)");
+    if (occurrences == maxShown) library::LogFormat("(This error keeps occurring; from now on it is only logged)");
 }
 
 void ReportMissingCell(Game& game, const Database& database, Cell cell) {

@@ -16,15 +16,15 @@ struct ScreenMaskLayer;
 
 // A transition from a captured old image to the current frame.
 struct Transition {
-    bool wanted = false;        // a script has asked to hold the screen: capture this frame as the old image
-    bool held = false;          // the old image is displayed until the script shows the screen again
-    int request = 0;            // incremented by every request to hold the screen
-    Progress time = {-1, 0};    // -1 means finished
-    library::OwnedHandle old;   // the old image
+    bool holdRequested = false;  // capture this frame as the old image
+    bool held = false;           // the old image is displayed until the script shows the screen again
+    int request = 0;             // incremented by every request to hold the screen
+    Progress time = {-1, 0};     // -1 means finished
+    library::OwnedHandle oldImage;
     library::OwnedHandle wipe;  // determines which areas change first; without it, the screen fades evenly
     std::string wipeName;       // the wipe image's file name
 
-    bool Running() const { return time.left >= 0; }
+    bool Running() const { return time.remaining >= 0; }
 };
 
 struct Screen {
@@ -32,7 +32,7 @@ struct Screen {
     library::OwnedHandle frozenMap;            // drawn instead of the map while it is frozen; otherwise empty
     library::OwnedHandle mapCapture, capture;  // "<MAP_SCREENSHOT>" and "<SCREENSHOT>"
     bool captured = false;                     // a capture was made in this frame
-    bool filters = false;                      // the screen filters apply to this frame
+    bool isFiltered = false;                   // the screen filters apply to this frame
     Lazy<PictureImages> images;
     Lazy<ScreenMaskLayer> mask;
     bool masksObjects = false;  // the mask applies individually to each character, each picture and the map

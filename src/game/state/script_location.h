@@ -14,15 +14,15 @@ struct ScriptLocation {
 // A script's request to the message or choice window, and the answer. The window has no reference to the script.
 // Instead, the script keeps its request number, so nothing needs cleaning up when a script ends.
 struct WindowRequest {
-    int number = 0;     // incremented by every request
-    bool open = false;  // the request has not been answered yet
-    int result = 0;     // the case that the player chose
-    int before = 0;     // the previous request's result, since its script may not run until later in the frame
+    int number = 0;          // incremented by every request
+    bool open = false;       // the request has not been answered yet
+    int result = 0;          // the case that the player chose
+    int previousResult = 0;  // the previous request's result, since its script may not run until later in the frame
 
-    int ResultOf(int request) const { return request == number ? result : request == number - 1 ? before : -1; }
+    int ResultOf(int request) const { return request == number ? result : request == number - 1 ? previousResult : -1; }
     int Ask() {
         open = true;
-        before = result;
+        previousResult = result;
         return ++number;
     }
     void Answer(int chosen = 0) {

@@ -24,7 +24,7 @@ SystemState::SystemState(const StartValues& start, const BasicInfo& basic) {
 static constexpr int ByFile = -3;
 
 template <class Archive>
-static void Entry(Archive& a, ListedSound& music) {
+static void SoundEntry(Archive& a, ListedSound& music) {
     int entry = music.byFile ? ByFile : music.entry;
     a(entry);
     if constexpr (Archive::Reading) {
@@ -73,18 +73,18 @@ static void SystemFields(Archive& a, SystemState& s) {
     a(spareByte, spareByte);
     AsClamped(a, limits::Number, s.playSeconds);
     a(spare);
-    Entry(a, s.music);
-    Entry(a, s.ambience);
+    SoundEntry(a, s.music);
+    SoundEntry(a, s.ambience);
     float drawRate = s.DrawRate();  // these two are player settings, so loading a game doesn't change them
     int frameSkipLevel = s.frameSkipLevel;
     a(drawRate, frameSkipLevel);
     a(s.faceNumber, s.messageX, s.messageY, s.choiceX, s.choiceY, s.choiceSounds, s.choiceStart);
     a(s.tone.current, s.tone.target, s.tone.start);
-    As<int16_t>(a, s.tone.time.left, s.tone.time.total);
+    As<int16_t>(a, s.tone.time.remaining, s.tone.time.total);
     a(s.flash.color);
-    As<int16_t>(a, s.flash.time.left, s.flash.time.total);
-    a(s.messageFontSize, s.panorama.number, s.panorama.x, s.panorama.y);
-    a(s.fog.number, s.fog.x, s.fog.y, s.fog.blend, s.fog.opacity);
+    As<int16_t>(a, s.flash.time.remaining, s.flash.time.total);
+    a(s.messageFontSize, s.panorama.number, s.panorama.driftX, s.panorama.driftY);
+    a(s.fog.number, s.fog.driftX, s.fog.driftY, s.fog.blend, s.fog.opacity);
     a(s.eventsMove, s.heroShadow, s.keyRepeatDelay, s.keyRepeatInterval);
     a(s.waitCursorX, s.waitCursorY, s.textInputX, s.textInputY);
     a(s.messageSpeed, s.pictureTextSpeed, s.messageDelay, s.choiceFrame);
@@ -100,7 +100,7 @@ static void SystemFields(Archive& a, SystemState& s) {
         List(a, images);
         if constexpr (Archive::Reading) ApplyTileImages(s, images);
         List(a, s.followerShadows);
-        As<int32_t>(a, s.choiceCursorBlend, s.panorama.follow, s.fog.follow, s.confirmRepeat, s.cancelRepeat);
+        As<int32_t>(a, s.choiceCursorBlend, s.panorama.followRate, s.fog.followRate, s.confirmRepeat, s.cancelRepeat);
     }
     if (a.version >= 101)
         for (size_t i = 0; i < 3; ++i) AsClamped(a, limits::Number, s.keyConfigKeyboard[i], s.keyConfigPad[i]);
@@ -114,7 +114,7 @@ static void SystemFields(Archive& a, SystemState& s) {
     if (a.version >= 108)
         for (ListedSound* music : {&s.music, &s.ambience}) {
             a.Text16(music->file);
-            a(music->volume, music->tempo, music->third);
+            a(music->volume, music->tempo, music->loopStartOrKey);
         }
     if (a.version >= 109) {
         a.Text16(s.panorama.image);
@@ -139,15 +139,15 @@ static void SystemFields(Archive& a, SystemState& s) {
     a.Since(134, s.hatDirections);
     a.Since(136, s.stickDirections);
     if (a.version >= 137) {
-        As<int32_t>(a, s.drawTopLimit, s.filtersActive, s.filters[0].setsHue, s.filters[1].setsHue);
+        As<int32_t>(a, s.drawsWiderWhenZoomedOut, s.filtersActive, s.filters[0].setsHue, s.filters[1].setsHue);
         for (ScreenFilter& f : s.filters) {
             AsClamped(a, limits::Number, f.color[0].target, f.color[1].target, f.color[2].target);
-            AsClamped(a, ScreenFilter::StrongestBlur, f.blur.target);
-            a(f.colorTime.left, f.blurTime.left);
+            AsClamped(a, ScreenFilter::MaxBlur, f.blur.target);
+            a(f.colorTime.remaining, f.blurTime.remaining);
         }
         for (ScreenFilter& f : s.filters) {
             AsClamped(a, limits::Number, f.color[0].start, f.color[1].start, f.color[2].start);
-            AsClamped(a, ScreenFilter::StrongestBlur, f.blur.start);
+            AsClamped(a, ScreenFilter::MaxBlur, f.blur.start);
             a(f.colorTime.total, f.blurTime.total);
         }
     }

@@ -21,7 +21,7 @@ struct ListedSound {
     bool byFile = false;  // a spare entry, identified by `file`
     std::string file;
     int volume = 0, tempo = 0;  // percent
-    int third = 0;              // loop start in milliseconds, or the key shift of a MIDI file
+    int loopStartOrKey = 0;     // loop start in milliseconds, or the key shift of a MIDI file
 };
 
 // One tile image, for maps that are drawn from images (`mapFromImages`).
@@ -32,9 +32,9 @@ struct TileImage {
 };
 
 struct BackdropSettings {
-    int number = -1;   // entry in system database type 13; -1 means none, -2 uses `image`
-    int x = 0, y = 0;  // drift, in eighths of a pixel
-    int follow = 0;
+    int number = -1;             // entry in system database type 13; -1 means none, -2 uses `image`
+    int driftX = 0, driftY = 0;  // in eighths of a pixel per frame
+    int followRate = 0;
     int blend = 0, opacity = 255;  // fog only
     std::string image;             // up to four lines: file, drift x, drift y, follow rate
 };
@@ -52,7 +52,7 @@ struct ScreenFlash {
 
 // A screen filter that adjusts hue, saturation and brightness, and applies a blur.
 struct ScreenFilter {
-    static constexpr int StrongestBlur = 1000;
+    static constexpr int MaxBlur = 1000;
     bool setsHue = false;  // sets the hue instead of rotating it
     std::array<Tween<int>, 3> color;
     Tween<int> blur;
@@ -63,14 +63,14 @@ struct SystemState {
     SystemState() = default;
     SystemState(const StartValues& start, const BasicInfo& basic);  // computes the defaults that depend on both
 
-    int frameSkipLevel = 0;  // (33) when running late, level 1 draws half of the frames and level 2 a quarter
-    int playFrames = 0;      // (28) modulo 10000000
-    int playSeconds = 0;     // (29)
-    int measuredFps = 0;     // (31)
-    int drawnFps = 0;        // (32)
-    bool holdsSave = false;  // (24) true in a save that scripts access, false in the running game; not saved
-    int resetHistory = 0;    // (113) 0 none, 1 by F12, 2 by a command; persists across the title screen
-    int httpStatus = -1;     // (140)
+    int frameSkipLevel = 0;    // (33) when running late, level 1 draws half of the frames and level 2 a quarter
+    int playFrames = 0;        // (28) modulo 10000000
+    int playSeconds = 0;       // (29)
+    int measuredFps = 0;       // (31)
+    int drawnFps = 0;          // (32)
+    bool isSavedGame = false;  // (24) true in a save that scripts access, false in the running game; not saved
+    int resetHistory = 0;      // (113) 0 none, 1 by F12, 2 by a command; persists across the title screen
+    int httpStatus = -1;       // (140)
 
     int faceNumber = 0;                                      // (0)
     int messageX = -1, messageY = -1;                        // (1, 2) -1 automatic
@@ -115,7 +115,7 @@ struct SystemState {
     library::Point diagonalSpeed = {100, 100};               // (129, 130) percent
     library::Point cameraOffset;                             // (131, 132) pixels
     bool hatDirections = true, stickDirections = true;       // (134, 135)
-    bool drawTopLimit = true;                                // (139) draws a wider area when zoomed out
+    bool drawsWiderWhenZoomedOut = true;                     // (139)
     int language = -1;                                       // (141) -1 uses the game's setting
 
     std::string messagePrefix, messageSuffix;                          // strings (26, 27) around every message

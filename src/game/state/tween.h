@@ -10,10 +10,10 @@
 namespace varn {
 
 struct Progress {
-    int left = 0, total = 0;  // in frames; finished when `left` is 0 or less
+    int remaining = 0, total = 0;  // in frames; finished when `remaining` is 0 or less
 
     void Advance(int frames = 1) {
-        if (left > 0) left = std::max(0, left - frames);
+        if (remaining > 0) remaining = std::max(0, remaining - frames);
     }
     bool operator==(const Progress&) const = default;
 };
@@ -24,12 +24,12 @@ struct Tween {
 
     // Returns the interpolated value. For integers, the distance from the target is truncated towards zero.
     T At(Progress time) const {
-        if (time.left <= 0 || start == target) return target;
-        if (time.left >= time.total) return start;
+        if (time.remaining <= 0 || start == target) return target;
+        if (time.remaining >= time.total) return start;
         if constexpr (std::is_integral_v<T>)
-            return T(target + (int64_t{start} - target) * time.left / time.total);
+            return T(target + (int64_t{start} - target) * time.remaining / time.total);
         else
-            return target + (start - target) * time.left / time.total;
+            return target + (start - target) * time.remaining / time.total;
     }
     bool operator==(const Tween&) const = default;
 };
@@ -53,22 +53,23 @@ struct Shake {
     static constexpr int Endless = 100000;
     library::Point amplitude;  // pixels
     int swings = 0;            // remaining swings; Endless or more means forever
-    int half = 0;              // duration of half a swing, in frames
-    int countdown = 0;         // frames left in the current swing; there is no movement until this is below 2 x `half`
+    int halfSwing = 0;         // duration of half a swing, in frames
+    int countdown = 0;  // frames left in the current swing; there is no movement until this is below 2 x `halfSwing`
 
     void Update() {  // advances by one frame
         if (swings < 1 || --countdown > 0) return;
         swings += swings >= Endless && swings % 2 == 0 ? 1 : -1;
-        countdown = 2 * half;
+        countdown = 2 * halfSwing;
     }
     library::Point Now() const {  // returns the offset; on the way out, fractions of a pixel are rounded up
-        if (swings < 1 || half < 1) return {};
-        const int64_t half = this->half, left = std::min<int64_t>(countdown, 2 * half);
-        const auto place = [&](int64_t widest) {
-            const int away = int(left < half ? widest * left / half : widest - widest * (left - half) / half);
-            return swings % 2 ? away : -away;
+        if (swings < 1 || halfSwing < 1) return {};
+        const int64_t halfSwing = this->halfSwing, left = std::min<int64_t>(countdown, 2 * halfSwing);
+        const auto offsetAt = [&](int64_t maxOffset) {
+            const int distance = int(left < halfSwing ? maxOffset * left / halfSwing
+                                                      : maxOffset - maxOffset * (left - halfSwing) / halfSwing);
+            return swings % 2 ? distance : -distance;
         };
-        return {place(amplitude.x), place(amplitude.y)};
+        return {offsetAt(amplitude.x), offsetAt(amplitude.y)};
     }
     bool operator==(const Shake&) const = default;
 };

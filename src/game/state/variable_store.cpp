@@ -32,16 +32,17 @@ void VariableStore::Fit(const GameData& data, const Database& system) {
     for (int set = 0; set < Sets; ++set)
         copy(size_t(setStart[size_t(set)]), size_t(fitted.setStart[size_t(set)]),
              size_t(std::min(SetSize(set), sizes[size_t(set)])));
-    const size_t events = data.commonEvents.size(), own = events - data.commonEventFiles.size();
+    const size_t events = data.commonEvents.size(), savedEvents = events - data.commonEventFiles.size();
     // If the author has added or removed events, the variables of the ".common" events after them are discarded.
-    const size_t ownBefore = size_t(savedCommonEvents);
-    const size_t kept = ownBefore == own ? std::min(commonTexts.size(), events) : std::min(ownBefore, own);
+    const size_t savedEventsBefore = size_t(savedCommonEvents);
+    const size_t kept = savedEventsBefore == savedEvents ? std::min(commonTexts.size(), events)
+                                                         : std::min(savedEventsBefore, savedEvents);
     copy(CommonStart(0), fitted.CommonStart(0), kept * CommonSelfNumbers);
     setStart = fitted.setStart;
     numbers = std::move(fitted.numbers);
     commonTexts.resize(kept);
     commonTexts.resize(events);
-    savedCommonEvents = int(own);
+    savedCommonEvents = int(savedEvents);
 }
 
 // Common events and map events are saved only if they have a non-zero or non-empty self variable.
@@ -78,14 +79,14 @@ void Fields(SaveWriter& a, VariableStore& store) {
         for (const auto& [n, text] : common.texts) a(n, *text);
     }
 
-    const auto holds = [](const auto& event) { return event.second != Store::EventSelf{}; };
-    const auto holdsAny = [&](const auto& map) { return std::ranges::any_of(map.second, holds); };
-    a(int(std::ranges::count_if(store.events, holdsAny)));
+    const auto hasValues = [](const auto& event) { return event.second != Store::EventSelf{}; };
+    const auto anyHasValues = [&](const auto& map) { return std::ranges::any_of(map.second, hasValues); };
+    a(int(std::ranges::count_if(store.events, anyHasValues)));
     for (const auto& map : store.events) {
-        if (!holdsAny(map)) continue;
-        a(map.first, int(std::ranges::count_if(map.second, holds)));
+        if (!anyHasValues(map)) continue;
+        a(map.first, int(std::ranges::count_if(map.second, hasValues)));
         for (const auto& event : map.second)
-            if (holds(event)) a(event.first, event.second);
+            if (hasValues(event)) a(event.first, event.second);
     }
 }
 
@@ -112,7 +113,7 @@ void Fields(SaveReader& a, VariableStore& store) {
         uint8_t count = 0, n = 0;
         a(id, count);
         if (id < 0 || id > CommonEvent::MaxId) return a.Fail();
-        if (id >= store.CommonEvents()) {
+        if (id >= store.CountCommonEvents()) {
             store.commonTexts.resize(size_t(id) + 1);
             store.numbers.resize(store.CommonStart(id + 1));
         }
@@ -128,7 +129,7 @@ void Fields(SaveReader& a, VariableStore& store) {
             if (IsCommonText(n)) store.commonTexts[size_t(id)][size_t(n - FirstCommonText)] = std::move(text);
         }
     }
-    store.savedCommonEvents = store.CommonEvents();
+    store.savedCommonEvents = store.CountCommonEvents();
 
     int maps = 0;
     a(maps);

@@ -23,8 +23,8 @@ struct VariableStore {
 
     int SetSize(int set) const { return setStart[size_t(set) + 1] - setStart[size_t(set)]; }
     size_t CommonStart(int event) const { return size_t(setStart[Sets]) + size_t(event) * CommonSelfNumbers; }
-    int CommonEvents() const { return int(commonTexts.size()); }
-    EventSelf& OfEvent(int map, int event) { return events[map][event]; }
+    int CountCommonEvents() const { return int(commonTexts.size()); }
+    EventSelf& GetEventSelf(int map, int event) { return events[map][event]; }
     int FindSelf(int map, int event, int n) const;  // returns 0 if the event has no self variables yet
 
     // Resizes the store to match the system database and common events. Variables that still exist keep their values.
@@ -38,7 +38,7 @@ struct VariableStore {
     std::vector<std::array<std::string, CommonTexts>> commonTexts;
     int savedCommonEvents = 0;  // count of the game's own events; those from ".common" files follow and aren't saved
     std::map<int, std::map<int, EventSelf>> events;  // keyed by map, then by event
-    int layout = 0;  // changes whenever variables move in memory; a script is compiled for one layout
+    int layoutVersion = 0;  // changes whenever variables move in memory; a script is compiled for one layout
 };
 void Fields(SaveWriter& a, VariableStore& store);
 void Fields(SaveReader& a, VariableStore& store);

@@ -56,21 +56,21 @@ public:
             load.Read();
             return;
         }
-        readOne.wait(lock, [&] { return load.isRead; });
-        std::erase_if(read, [&](const auto& other) { return other.get() == &load; });
+        readFinished.wait(lock, [&] { return load.isRead; });
+        std::erase_if(alreadyRead, [&](const auto& other) { return other.get() == &load; });
     }
 
     void Cancel(const PendingLoad& load) {
         const std::lock_guard lock(mutex);
         std::erase_if(waiting, [&](const auto& other) { return other.get() == &load; });
-        std::erase_if(read, [&](const auto& other) { return other.get() == &load; });
+        std::erase_if(alreadyRead, [&](const auto& other) { return other.get() == &load; });
     }
 
-    PendingPtr TakeRead() {
+    PendingPtr TakeAlreadyRead() {
         const std::lock_guard lock(mutex);
-        if (read.empty()) return nullptr;
-        PendingPtr first = std::move(read.front());
-        read.pop_front();
+        if (alreadyRead.empty()) return nullptr;
+        PendingPtr first = std::move(alreadyRead.front());
+        alreadyRead.pop_front();
         return first;
     }
 
@@ -80,14 +80,14 @@ public:
             waiting.clear();
         }
         threads.clear();  // each thread finishes its current read first
-        read.clear();
+        alreadyRead.clear();
     }
 
 private:
     std::mutex mutex;
     std::condition_variable_any added;
-    std::condition_variable readOne;
-    std::deque<PendingPtr> waiting, read;
+    std::condition_variable readFinished;
+    std::deque<PendingPtr> waiting, alreadyRead;
     std::vector<std::jthread> threads;
 
     void Work(const std::stop_token& stop) {
@@ -100,8 +100,8 @@ private:
             load->Read();
             lock.lock();
             load->isRead = true;
-            read.push_back(load);
-            readOne.notify_all();
+            alreadyRead.push_back(load);
+            readFinished.notify_all();
         }
     }
 };
@@ -114,18 +114,18 @@ constexpr size_t MaxFailuresKept = 100;
 
 // Accessed only from the game thread.
 struct {
-    int depth = 0;                           // nesting depth of InBackground scopes
-    int count = 0;                           // number of pending loads
-    int64_t sentBytes = 0;                   // uploaded to the GPU in this frame
-    std::unordered_map<int, PendingPtr> of;  // the pending load of each loading handle
-    std::deque<FailedLoad> failed;           // the most recent failures, newest first
+    int depth = 0;                                 // nesting depth of InBackground scopes
+    int count = 0;                                 // number of pending loads
+    int64_t uploadedBytes = 0;                     // uploaded to the GPU in this frame
+    std::unordered_map<int, PendingPtr> byHandle;  // the pending load of each loading handle
+    std::deque<FailedLoad> failed;                 // the most recent failures, newest first
     Pool pool;
 } loads [[gnu::init_priority(101)]];
 
 void Finish(const PendingPtr& load) {
     if (load->target.handles.empty()) return;  // cancelled while a worker was reading it
     for (const int handle : load->target.handles) {
-        loads.of.erase(handle);
+        loads.byHandle.erase(handle);
         detail::MarkLoading(handle, false);
     }
     --loads.count;
@@ -144,7 +144,7 @@ InBackground::~InBackground() { --loads.depth; }
 int CountLoads() { return loads.count; }
 
 LoadState GetLoadState(int handle) {
-    if (loads.of.contains(handle)) return LoadState::Loading;
+    if (loads.byHandle.contains(handle)) return LoadState::Loading;
     return detail::FindRecord(handle) ? LoadState::Ready : LoadState::Failed;
 }
 
@@ -156,9 +156,9 @@ std::string GetLoadError(int handle) {
 
 bool detail::AreLoadsInBackground() { return loads.depth > 0; }
 
-Result<void> detail::MayLoad(const LoadTarget& target) {
+Result<void> detail::CheckTarget(const LoadTarget& target) {
     for (const int handle : target.handles) {
-        if (loads.of.contains(handle)) return Error{"The handle is still loading"};
+        if (loads.byHandle.contains(handle)) return Error{"The handle is still loading"};
         if (!FindRecord(handle)) return Error{"The handle to load into is invalid"};
     }
     return {};
@@ -167,7 +167,7 @@ Result<void> detail::MayLoad(const LoadTarget& target) {
 void detail::BeginLoad(LoadTarget target, std::function<void()> read, std::function<Result<void>()> finish) {
     const auto load = std::make_shared<PendingLoad>(std::move(target), std::move(read), std::move(finish));
     for (const int handle : load->target.handles) {
-        loads.of[handle] = load;
+        loads.byHandle[handle] = load;
         MarkLoading(handle, true);
     }
     ++loads.count;
@@ -183,26 +183,26 @@ Result<void> detail::EndLoad(const LoadTarget& target, Result<void> result) {
 }
 
 void detail::AwaitLoad(int handle) {
-    const PendingPtr load = loads.of.at(handle);
+    const PendingPtr load = loads.byHandle.at(handle);
     loads.pool.Read(*load);
     Finish(load);
 }
 
 void detail::CancelLoad(int handle) {
-    const PendingPtr load = std::move(loads.of.extract(handle).mapped());
+    const PendingPtr load = std::move(loads.byHandle.extract(handle).mapped());
     std::erase(load->target.handles, handle);
     if (!load->target.handles.empty()) return;
     loads.pool.Cancel(*load);
     --loads.count;
 }
 
-void CountUploadedBytes(int64_t bytes) { loads.sentBytes += bytes; }
+void CountUploadedBytes(int64_t bytes) { loads.uploadedBytes += bytes; }
 
 void FinishLoads() {
     const int64_t end = GetMicrosecondTime() + FinishTime;
-    loads.sentBytes = 0;
-    while (GetMicrosecondTime() < end && loads.sentBytes < MaxUploadBytes) {
-        const PendingPtr load = loads.pool.TakeRead();  // may be a cancelled load, which is no longer counted
+    loads.uploadedBytes = 0;
+    while (GetMicrosecondTime() < end && loads.uploadedBytes < MaxUploadBytes) {
+        const PendingPtr load = loads.pool.TakeAlreadyRead();  // may be a cancelled load, which is no longer counted
         if (!load) return;
         Finish(load);
     }
@@ -210,7 +210,7 @@ void FinishLoads() {
 
 void EndLoads() {
     loads.pool.End();
-    while (!loads.of.empty()) DeleteHandle(loads.of.begin()->first);
+    while (!loads.byHandle.empty()) DeleteHandle(loads.byHandle.begin()->first);
 }
 
 }  // namespace library

@@ -16,7 +16,7 @@ namespace library {
 //
 // `evenWidth` and `evenHeight` make it one pixel narrower or shorter, by shifting the right half one pixel left or the
 // lower half one pixel up. This removes the centre column or row that the two halves would otherwise share.
-struct Curve {
+struct PixelEllipse {
     int64_t x, y, rx, ry;
     bool evenWidth = false, evenHeight = false;
 };
@@ -26,7 +26,7 @@ struct Curve {
 //
 // The algorithm traces a circle of the larger radius, and scales down its steps along the other axis to fit the smaller
 // radius.
-void WalkQuarter(int64_t rx, int64_t ry, auto row) {
+void WalkQuadrant(int64_t rx, int64_t ry, auto row) {
     const bool wide = rx >= ry;
     const int64_t large = std::max(rx, ry), rate = std::min(rx, ry), limit = large * large / rate;
     int64_t major = large, minor = 0, sum = 0, near = 3 - 2 * large, far = 3 - 4 * large;
@@ -71,7 +71,7 @@ inline int64_t FarthestColumn(int64_t rx, int64_t ry, int64_t distance) {
         const double part = std::clamp(row / double(ry), 0.0, 1.0);
         return double(rx) * std::sqrt((1 - part) * (1 + part));
     };
-    // Match WalkQuarter, which switches halfway to the next pixel and takes smaller steps along the shorter axis.
+    // Match WalkQuadrant, which switches halfway to the next pixel and takes smaller steps along the shorter axis.
     const double flatness = double(std::min(rx, ry)) / double(std::max(rx, ry)), small = flatness * flatness / 2;
     const bool wide = rx >= ry;
     return int64_t(
@@ -79,9 +79,9 @@ inline int64_t FarthestColumn(int64_t rx, int64_t ry, int64_t distance) {
 }
 
 // Calls row(y, inner, outer) for each visible row.
-void WalkCurve(const Curve& curve, const Rect& clip, auto row) {
-    constexpr int64_t LargestWalked = 4096;
-    const auto [x, y, rx, ry, evenWidth, evenHeight] = curve;
+void WalkEllipse(const PixelEllipse& ellipse, const Rect& clip, auto row) {
+    constexpr int64_t MaxWalkedRadius = 4096;
+    const auto [x, y, rx, ry, evenWidth, evenHeight] = ellipse;
     if (rx < 0 || ry < 0 || !rx != !ry || clip.IsEmpty()) return;
     const auto draw = [&](int64_t distance, int64_t inner, int64_t outer) {
         const int64_t above = y - distance, below = y + distance - evenHeight;
@@ -95,7 +95,7 @@ void WalkCurve(const Curve& curve, const Rect& clip, auto row) {
             row(int(at), 0, rx);
         return;
     }
-    if (std::max(rx, ry) <= LargestWalked) return WalkQuarter(rx, ry, draw);
+    if (std::max(rx, ry) <= MaxWalkedRadius) return WalkQuadrant(rx, ry, draw);
     for (int64_t at = std::max<int64_t>(clip.top, y - ry); at < std::min<int64_t>(clip.bottom, bottom); ++at) {
         const int64_t distance = at < y ? y - at : at - y + evenHeight, outer = FarthestColumn(rx, ry, distance);
         row(int(at), distance < ry ? std::min(outer, FarthestColumn(rx, ry, distance + 1) + 1) : 0, outer);
@@ -103,47 +103,48 @@ void WalkCurve(const Curve& curve, const Rect& clip, auto row) {
 }
 
 // Calls span(left, right, y) once for each row of a filled ellipse. `right` is exclusive.
-void WalkDisc(const Curve& curve, const Rect& clip, auto span) {
-    WalkCurve(curve, clip, [&](int y, int64_t, int64_t outer) {
-        const int64_t left = std::max<int64_t>(clip.left, curve.x - outer);
-        const int64_t right = std::min<int64_t>(clip.right, curve.x + outer + 1 - curve.evenWidth);
+void RasterizeEllipse(const PixelEllipse& ellipse, const Rect& clip, auto span) {
+    WalkEllipse(ellipse, clip, [&](int y, int64_t, int64_t outer) {
+        const int64_t left = std::max<int64_t>(clip.left, ellipse.x - outer);
+        const int64_t right = std::min<int64_t>(clip.right, ellipse.x + outer + 1 - ellipse.evenWidth);
         if (left < right) span(int(left), int(right), y);
     });
 }
 
 // Emits the clipped spans of one row that are `inner` to `outer` columns from the centre, on both sides.
-void ClipSides(const Curve& curve, const Rect& clip, int y, int64_t inner, int64_t outer, auto span) {
+void ClipSides(const PixelEllipse& ellipse, const Rect& clip, int y, int64_t inner, int64_t outer, auto span) {
     const auto addSpan = [&](int64_t first, int64_t last) {
         const int64_t left = std::max<int64_t>(clip.left, first), right = std::min<int64_t>(clip.right, last + 1);
         if (left < right) span(int(left), int(right), y);
     };
-    if (!inner) return addSpan(curve.x - outer, curve.x + outer - curve.evenWidth);
-    addSpan(curve.x - outer, curve.x - inner);
-    addSpan(curve.x + inner - curve.evenWidth, curve.x + outer - curve.evenWidth);
+    if (!inner) return addSpan(ellipse.x - outer, ellipse.x + outer - ellipse.evenWidth);
+    addSpan(ellipse.x - outer, ellipse.x - inner);
+    addSpan(ellipse.x + inner - ellipse.evenWidth, ellipse.x + outer - ellipse.evenWidth);
 }
 
-// Like WalkDisc, but for the outline. Each pixel is visited once. A thick outline covers everything between a larger
-// and a smaller curve, inclusive, so it is exactly `thickness` pixels thick on the axes. If that leaves no hole, a
-// circle is filled and any other ellipse isn't drawn.
-void WalkOutline(const Curve& curve, const Rect& clip, auto span, int64_t thickness = 1) {
+// Like RasterizeEllipse, but for the outline. Each pixel is visited once. A thick outline covers everything between a
+// larger and a smaller curve, inclusive, so it is exactly `thickness` pixels thick on the axes. If that leaves no hole,
+// a circle is filled and any other ellipse isn't drawn.
+void RasterizeEllipseOutline(const PixelEllipse& ellipse, const Rect& clip, auto span, int64_t thickness = 1) {
     if (thickness <= 1)
-        return WalkCurve(curve, clip,
-                         [&](int y, int64_t inner, int64_t outer) { ClipSides(curve, clip, y, inner, outer, span); });
-    if (curve.rx < 0 || curve.ry < 0 || !curve.rx != !curve.ry || clip.IsEmpty()) return;
-    Curve hole = curve, whole = curve;
+        return WalkEllipse(ellipse, clip, [&](int y, int64_t inner, int64_t outer) {
+            ClipSides(ellipse, clip, y, inner, outer, span);
+        });
+    if (ellipse.rx < 0 || ellipse.ry < 0 || !ellipse.rx != !ellipse.ry || clip.IsEmpty()) return;
+    PixelEllipse hole = ellipse, larger = ellipse;
     const int64_t outwards = thickness / 2, inwards = (thickness - 1) / 2;
-    whole.rx += outwards, whole.ry += outwards, hole.rx -= inwards, hole.ry -= inwards;
+    larger.rx += outwards, larger.ry += outwards, hole.rx -= inwards, hole.ry -= inwards;
     const bool hasHole = std::min(hole.rx, hole.ry) > 0;
-    if (!hasHole && curve.rx != curve.ry) return;
+    if (!hasHole && ellipse.rx != ellipse.ry) return;
     std::vector<int64_t> inner(size_t(clip.Height()));  // per row, the column where the hole ends; 0 means no hole
-    if (hasHole) WalkCurve(hole, clip, [&](int y, int64_t first, int64_t) { inner[size_t(y - clip.top)] = first; });
-    WalkCurve(whole, clip, [&](int y, int64_t, int64_t outer) {
-        ClipSides(whole, clip, y, inner[size_t(y - clip.top)], outer, span);
+    if (hasHole) WalkEllipse(hole, clip, [&](int y, int64_t first, int64_t) { inner[size_t(y - clip.top)] = first; });
+    WalkEllipse(larger, clip, [&](int y, int64_t, int64_t outer) {
+        ClipSides(larger, clip, y, inner[size_t(y - clip.top)], outer, span);
     });
 }
 
-// Calls run(area) for each horizontal or vertical span of a line. The end point `to` is excluded.
-void WalkLine(Point from, Point to, const Rect& clip, auto run) {
+// Calls span(area) for each horizontal or vertical span of a line. The end point `to` is excluded.
+void RasterizeLine(Point from, Point to, const Rect& clip, auto span) {
     auto [x1, y1] = from;
     auto [x2, y2] = to;
     if (clip.IsEmpty() || std::min(y1, y2) >= clip.bottom || std::min(x1, x2) >= clip.right ||
@@ -178,12 +179,12 @@ void WalkLine(Point from, Point to, const Rect& clip, auto run) {
         if (width >= height) {
             const int first = x1 + stepX * start, last = x1 + stepX * i;
             if (y1 >= clip.top && y1 < clip.bottom)
-                run(Rect{std::min(first, last), y1, std::max(first, last) + 1, y1 + 1});
+                span(Rect{std::min(first, last), y1, std::max(first, last) + 1, y1 + 1});
             y1 += stepY;
         } else {
             const int first = y1 + stepY * start, last = y1 + stepY * i;
             if (x1 >= clip.left && x1 < clip.right)
-                run(Rect{x1, std::min(first, last), x1 + 1, std::max(first, last) + 1});
+                span(Rect{x1, std::min(first, last), x1 + 1, std::max(first, last) + 1});
             x1 += stepX;
         }
         start = i + 1;

@@ -46,8 +46,8 @@ constexpr Rect AreaAt(Point corner, Size size) {
 // Converts a position to a pixel, rounding towards zero. Coordinates are clamped to +/-2^30, which leaves headroom for
 // int arithmetic. NaN becomes -2^30.
 inline Point ToPixel(PointF p) {
-    const auto cut = [](float value) { return int(value > -0x1p30f ? std::min(value, 0x1p30f) : -0x1p30f); };
-    return {cut(p.x), cut(p.y)};
+    const auto toInt = [](float value) { return int(value > -0x1p30f ? std::min(value, 0x1p30f) : -0x1p30f); };
+    return {toInt(p.x), toInt(p.y)};
 }
 
 // Clips `area` to `bounds`. The result is empty if `area` has a negative size or is entirely outside.

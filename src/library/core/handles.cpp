@@ -22,10 +22,10 @@ using detail::HandleSlot, detail::TypeShift;
 
 struct TypeState {
     std::vector<HandleSlot> slots;
-    std::vector<int*> notified;  // indexed by slot
-    uint32_t maximum = 0;        // 0 means the type isn't initialised
-    uint32_t firstFree = 0;      // all slots below this one are in use
-    int serial = 0;              // 0 to 254
+    std::vector<int*> handleVariables;  // indexed by slot
+    uint32_t maximum = 0;               // 0 means the type isn't initialised
+    uint32_t firstFree = 0;             // all slots below this one are in use
+    int serial = 0;                     // 0 to 254
     std::string name;
     void* (*make)() = nullptr;
     void (*destroy)(void*) = nullptr;
@@ -36,7 +36,7 @@ constexpr int SerialShift = 18;
 constexpr uint32_t SlotMask = (1u << SerialShift) - 1;
 constexpr int SerialCount = 255;
 
-void Publish(int type) {
+void UpdateHandleTable(int type) {
     auto& slots = types[type].slots;
     detail::handleTables[type] =
         slots.empty() ? detail::HandleTable() : detail::HandleTable{slots.data(), uint32_t(slots.size()) - 1};
@@ -47,8 +47,8 @@ HandleSlot* FindSlot(int handle) {
     if (handle < 0) return nullptr;
     TypeState& state = types[handle >> TypeShift];
     const uint32_t slot = uint32_t(handle) & SlotMask;
-    return slot < state.slots.size() && (state.slots[slot].handle & ~detail::Loading) == handle ? &state.slots[slot]
-                                                                                                : nullptr;
+    return slot < state.slots.size() && (state.slots[slot].handle & ~detail::LoadingBit) == handle ? &state.slots[slot]
+                                                                                                   : nullptr;
 }
 
 }  // namespace
@@ -65,7 +65,7 @@ void* detail::AwaitRecord(int handle) {
     return FindRecord(handle);
 }
 
-void detail::MarkLoading(int handle, bool on) { FindSlot(handle)->handle = on ? handle | Loading : handle; }
+void detail::MarkLoading(int handle, bool on) { FindSlot(handle)->handle = on ? handle | LoadingBit : handle; }
 
 void detail::StartHandles(HandleType type, int maximum, std::string_view name, void* (*make)(),
                           void (*destroy)(void*)) {
@@ -82,7 +82,7 @@ void EndHandles(HandleType type) {
     if (!state.maximum) return;
     DeleteHandlesOfType(type);
     state = {.serial = state.serial};
-    Publish(int(type));
+    UpdateHandleTable(int(type));
 }
 
 Error GetHandleError(HandleType type) {
@@ -116,8 +116,8 @@ int AllocateHandle(HandleType type, int wanted) {
     }
     if (slot >= state.slots.size()) {
         state.slots.resize(std::bit_ceil(slot + 1));
-        state.notified.resize(state.slots.size());
-        Publish(int(type));
+        state.handleVariables.resize(state.slots.size());
+        UpdateHandleTable(int(type));
     }
     state.slots[slot] = {handle, record};
     return handle;
@@ -131,10 +131,10 @@ bool DeleteHandle(int handle) {
     const uint32_t slot = uint32_t(handle) & SlotMask;
     // Clear the slot first, so that a destructor that looks up its own handle finds nothing.
     void* record = std::exchange(state.slots[slot], {}).record;
-    int* notified = std::exchange(state.notified[slot], nullptr);
+    int* handleVariable = std::exchange(state.handleVariables[slot], nullptr);
     state.destroy(record);
     state.firstFree = std::min(state.firstFree, slot);
-    if (notified) *notified = -1;
+    if (handleVariable) *handleVariable = -1;
     return true;
 }
 
@@ -142,13 +142,13 @@ void DeleteHandlesOfType(HandleType type, bool (*keep)(int handle)) {
     TypeState& state = types[int(type)];
     for (uint32_t slot = 0; slot < state.slots.size(); ++slot)
         if (int handle = state.slots[slot].handle; handle != -1) {
-            handle &= ~detail::Loading;
+            handle &= ~detail::LoadingBit;
             if (!keep || !keep(handle)) DeleteHandle(handle);
         }
 }
 
-void SetHandleDeleteNotify(int handle, int* notified) {
-    if (FindSlot(handle)) types[handle >> TypeShift].notified[uint32_t(handle) & SlotMask] = notified;
+void SetHandleDeleteNotify(int handle, int* handleVariable) {
+    if (FindSlot(handle)) types[handle >> TypeShift].handleVariables[uint32_t(handle) & SlotMask] = handleVariable;
 }
 
 }  // namespace library

@@ -39,7 +39,7 @@ enum class HandleType : int {
 namespace detail {
 
 constexpr int TypeShift = 26;
-constexpr int Loading = std::numeric_limits<int>::min();  // bit 31
+constexpr int LoadingBit = std::numeric_limits<int>::min();  // bit 31
 
 struct HandleSlot {
     int handle = -1;  // -1 means free; bit 31 is set while loading, which sends lookups down the slow path
@@ -99,9 +99,9 @@ bool DeleteHandle(int handle);  // deletes a handle of any type; returns false i
 // Deletes all handles of the type, except those for which `keep` returns true.
 void DeleteHandlesOfType(HandleType type, bool (*keep)(int handle) = nullptr);
 
-// Sets *notified to -1 when the handle is deleted. A handle has only one such pointer: a later call replaces it, and
-// null removes it.
-void SetHandleDeleteNotify(int handle, int* notified);
+// Sets *handleVariable to -1 when the handle is deleted. A handle has only one such variable: a later call replaces it,
+// and null removes it.
+void SetHandleDeleteNotify(int handle, int* handleVariable);
 
 // Calls visit(handle, record) for every handle of the record's type, in slot order, without waiting for loads. The
 // visitor may delete handles.
@@ -110,7 +110,7 @@ void ForEachHandle(Visit visit) {
     const detail::HandleTable& table = detail::handleTables[int(Record::Type)];
     for (uint32_t slot = 0; slot <= table.mask; ++slot)
         if (const int handle = table.slots[slot].handle; handle != -1)
-            visit(handle & ~detail::Loading, *static_cast<Record*>(table.slots[slot].record));
+            visit(handle & ~detail::LoadingBit, *static_cast<Record*>(table.slots[slot].record));
 }
 
 }  // namespace library

@@ -11,7 +11,7 @@ namespace library::limits {
 constexpr int64_t ImagePixels = int64_t{16384} * 16384;
 
 // Bytes read into memory at once. File sizes, and lengths stored in files, can't be trusted.
-constexpr int64_t WholeFile = platform::File::LargestWhole;
+constexpr int64_t WholeFile = platform::File::MaxWholeSize;
 
 // Sample rate in Hz: twice the rate of the best recordings.
 constexpr int SoundRate = 384000;

@@ -30,7 +30,7 @@ struct LoadTarget {
 namespace detail {
 
 bool AreLoadsInBackground();
-Result<void> MayLoad(const LoadTarget& target);
+Result<void> CheckTarget(const LoadTarget& target);
 void BeginLoad(LoadTarget target, std::function<void()> read, std::function<Result<void>()> finish);
 Result<void> EndLoad(const LoadTarget& target, Result<void> result);
 void AwaitLoad(int handle);
@@ -43,7 +43,7 @@ void CancelLoad(int handle);  // called just before a loading handle is deleted
 template <class Read, class Finish>
 Result<void> Load(LoadTarget target, Read read, Finish finish) {
     using Content = std::invoke_result_t<Read>;
-    if (auto free = detail::MayLoad(target); !free) return free;
+    if (auto check = detail::CheckTarget(target); !check) return check;
     if (!detail::AreLoadsInBackground()) return detail::EndLoad(target, finish(read()));
     const auto content = std::make_shared<std::optional<Content>>();
     detail::BeginLoad(

@@ -19,14 +19,14 @@ struct Log {
     std::mutex mutex;
     bool on = false, reportsErrors = true;
     std::string path;
-    bool isChosen = false;  // the program set `path`; the default path is in a possibly untrusted folder
+    bool isCustomPath = false;  // the program set `path`; the default path is in a possibly untrusted folder
     std::FILE* file = nullptr;
-    std::set<std::string> begun;  // all paths opened so far; reopening one appends to it
+    std::set<std::string> openedPaths;  // all paths opened so far; reopening one appends to it
     bool atLineStart = true;
     int indent = 0;
     LibraryError lastError;
     std::string lastReported;  // the last message written to standard error
-    static constexpr size_t Kept = 100;
+    static constexpr size_t MaxLastLines = 100;
     std::deque<std::string> lastLines;
 
     ~Log() { Close(); }
@@ -38,10 +38,10 @@ struct Log {
     bool Open() {
         if (file) return true;
         if (path.empty()) path = platform::ProgramFolder() + "Log.txt";
-        const bool anew = !begun.contains(path);
-        file = isChosen ? std::fopen(platform::ResolvePath(path).c_str(), anew ? "wb" : "ab")
-                        : platform::OpenToAppend(path, anew);
-        if (file && begun.insert(path).second) std::fputs("\xEF\xBB\xBF", file);
+        const bool isFirstOpen = !openedPaths.contains(path);
+        file = isCustomPath ? std::fopen(platform::ResolvePath(path).c_str(), isFirstOpen ? "wb" : "ab")
+                            : platform::OpenToAppend(path, isFirstOpen);
+        if (file && openedPaths.insert(path).second) std::fputs("\xEF\xBB\xBF", file);
         return file != nullptr;
     }
 };
@@ -66,7 +66,7 @@ void SetLogFilePath(std::string_view path) {
     const std::lock_guard lock(log.mutex);
     log.Close();
     log.path = path;
-    log.isChosen = !path.empty();
+    log.isCustomPath = !path.empty();
 }
 
 bool LogWrite(std::string_view text) {
@@ -79,7 +79,7 @@ bool LogWrite(std::string_view text) {
         text.remove_prefix(piece.size());
         if (log.atLineStart) {
             log.lastLines.push_back(FormatText("%8d: ", GetMillisecondTime()).append(size_t(log.indent) * 4, ' '));
-            if (log.lastLines.size() > Log::Kept) log.lastLines.pop_front();
+            if (log.lastLines.size() > Log::MaxLastLines) log.lastLines.pop_front();
             std::fputs(log.lastLines.back().c_str(), log.file);
         }
         std::fwrite(piece.data(), 1, piece.size(), log.file);

@@ -104,13 +104,13 @@ inline Matrix4D BuildLookAtMatrix(const VectorD& eye, const VectorD& target, con
 
 // Projection matrices. They map the visible volume to the range -1 to 1 in x and y, and 0 to 1 in z. `fieldOfView` is
 // the vertical angle, and `aspect` is height / width.
-inline Matrix4D BuildPerspectiveMatrix(double fieldOfView, double nearest, double farthest, double aspect) {
-    const double y = 1 / std::tan(fieldOfView / 2), depth = farthest / (farthest - nearest);
-    return {{{{y * aspect, 0, 0, 0}, {0, y, 0, 0}, {0, 0, depth, 1}, {0, 0, -nearest * depth, 0}}}};
+inline Matrix4D BuildPerspectiveMatrix(double fieldOfView, double nearPlane, double farPlane, double aspect) {
+    const double y = 1 / std::tan(fieldOfView / 2), depth = farPlane / (farPlane - nearPlane);
+    return {{{{y * aspect, 0, 0, 0}, {0, y, 0, 0}, {0, 0, depth, 1}, {0, 0, -nearPlane * depth, 0}}}};
 }
-inline Matrix4D BuildOrthoMatrix(double height, double nearest, double farthest, double aspect) {
-    const double y = 2 / height, depth = 1 / (farthest - nearest);
-    return {{{{y * aspect, 0, 0, 0}, {0, y, 0, 0}, {0, 0, depth, 0}, {0, 0, -nearest * depth, 1}}}};
+inline Matrix4D BuildOrthoMatrix(double height, double nearPlane, double farPlane, double aspect) {
+    const double y = 2 / height, depth = 1 / (farPlane - nearPlane);
+    return {{{{y * aspect, 0, 0, 0}, {0, y, 0, 0}, {0, 0, depth, 0}, {0, 0, -nearPlane * depth, 1}}}};
 }
 
 // Returns the matrix that maps projected coordinates to the pixels of a viewport centred on (x, y).

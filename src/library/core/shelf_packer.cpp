@@ -7,8 +7,8 @@ namespace library {
 std::optional<int> FreeSpans::Allocate(int size) {
     auto best = spans.end();
     for (auto span = spans.begin(); span != spans.end(); ++span) {
-        const int room = span->end - span->start;
-        if (room >= size && (best == spans.end() || room < best->end - best->start)) best = span;
+        const int available = span->end - span->start;
+        if (available >= size && (best == spans.end() || available < best->end - best->start)) best = span;
     }
     if (best == spans.end()) return {};
     const int start = best->start;
@@ -35,12 +35,12 @@ std::optional<Point> ShelfPacker::Allocate(Size wanted) {
     // Round heights up so that similar images share shelves. Prefer a shelf that is at most a quarter taller than that.
     const int step = wanted.height <= 64 ? 8 : wanted.height <= 256 ? 32 : 64;
     const int height = std::min(size.height, (wanted.height + step - 1) / step * step);
-    for (const bool loose : {false, true}) {
+    for (const bool acceptsTaller : {false, true}) {
         for (Shelf& shelf : shelves) {
-            if (shelf.height < wanted.height || (!loose && shelf.height > height + height / 4)) continue;
+            if (shelf.height < wanted.height || (!acceptsTaller && shelf.height > height + height / 4)) continue;
             if (const auto left = shelf.free.Allocate(wanted.width)) return Point{*left, shelf.top};
         }
-        if (loose) break;
+        if (acceptsTaller) break;
         if (const auto top = free.Allocate(height)) {
             shelves.push_back({*top, height, FreeSpans(size.width)});
             return Point{*shelves.back().free.Allocate(wanted.width), *top};
@@ -52,7 +52,7 @@ std::optional<Point> ShelfPacker::Allocate(Size wanted) {
 void ShelfPacker::Release(Point position, Size size) {
     const auto shelf = std::ranges::find(shelves, position.y, &Shelf::top);
     shelf->free.Release(position.x, size.width);
-    if (!shelf->free.IsWhole()) return;
+    if (!shelf->free.IsUnused()) return;
     free.Release(shelf->top, shelf->height);
     shelves.erase(shelf);
 }

@@ -13,7 +13,7 @@ public:
     explicit FreeSpans(int length) : length(length), spans{{0, length}} {}
     std::optional<int> Allocate(int size);  // allocates from the smallest span that fits and returns the start
     void Release(int start, int size);
-    bool IsWhole() const { return spans.size() == 1 && spans[0].end - spans[0].start == length; }
+    bool IsUnused() const { return spans.size() == 1 && spans[0].end - spans[0].start == length; }
 
 private:
     struct Span {

@@ -36,9 +36,9 @@ char32_t Latin9ToCode(uint8_t byte) {
 }
 
 std::string_view CodeToLatin9(char32_t code, char& byte) {
-    const auto own = std::ranges::find(Latin9, code, &std::remove_cvref_t<decltype(Latin9[0])>::code);
+    const auto match = std::ranges::find(Latin9, code, &std::remove_cvref_t<decltype(Latin9[0])>::code);
     const bool replaced = std::ranges::any_of(Latin9, [&](const auto& c) { return c.byte == code; });
-    byte = own != std::end(Latin9) ? char(own->byte) : code < 0x100 && !replaced ? char(code) : '?';
+    byte = match != std::end(Latin9) ? char(match->byte) : code < 0x100 && !replaced ? char(code) : '?';
     return {&byte, 1};
 }
 
@@ -127,7 +127,7 @@ struct Conversion {
     char letter = 0;
 };
 
-constexpr int WidestField = 4096;
+constexpr int MaxFieldWidth = 4096;
 
 int64_t IntegerOf(const FormatValue& value) {
     switch (value.kind) {
@@ -215,8 +215,8 @@ std::string FormatTextWith(std::string_view format, std::span<const FormatValue>
             ++at;
             if (next < values.size()) number = int(IntegerOf(values[next++]));
         }
-        while (isOneOf("0123456789")) number = std::min(number * 10 + (format[at++] - '0'), WidestField);
-        return std::clamp(number, -WidestField, WidestField);
+        while (isOneOf("0123456789")) number = std::min(number * 10 + (format[at++] - '0'), MaxFieldWidth);
+        return std::clamp(number, -MaxFieldWidth, MaxFieldWidth);
     };
     while (at < format.size()) {
         const size_t percent = std::min(format.find('%', at), format.size());

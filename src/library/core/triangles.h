@@ -16,15 +16,15 @@ class TriangleRows {
 public:
     int top = 0, bottom = 0;  // equal if the triangle is empty
 
-    explicit TriangleRows(std::array<Point, 3> corners) {
+    explicit TriangleRows(std::array<Point, 3> vertices) {
         // The order of vertices with the same y doesn't matter.
-        std::ranges::sort(corners, {}, &Point::y);
-        const auto [a, b, c] = corners;
+        std::ranges::sort(vertices, {}, &Point::y);
+        const auto [a, b, c] = vertices;
         const double x1 = double(b.x) - a.x, y1 = double(b.y) - a.y, x2 = double(c.x) - a.x, y2 = double(c.y) - a.y;
         if (x1 * y2 == x2 * y1) return;
         top = a.y, bottom = c.y;
-        const Edge whole(a, c);
-        left = right = {whole, whole};
+        const Edge longEdge(a, c);
+        left = right = {longEdge, longEdge};
         if (a.y == b.y) {
             const Edge other(b, c);
             (a.x < b.x ? right : left) = {other, other};
@@ -38,10 +38,10 @@ public:
         }
     }
 
-    struct Run {
+    struct Span {
         int64_t first, last;  // columns, inclusive
     };
-    Run At(int64_t row) const { return {left.ColumnAt(row), right.ColumnAt(row)}; }  // `row` must be in range
+    Span At(int64_t row) const { return {left.ColumnAt(row), right.ColumnAt(row)}; }  // `row` must be in range
 
 private:
     static constexpr int FractionBits = 18;  // stored in 64 bits, so far off-screen vertices don't overflow
@@ -49,10 +49,10 @@ private:
         int64_t row = 0, x = 0, step = 0;
         Edge() = default;
         // `nudge` offsets the starting x, in fixed-point units.
-        Edge(Point from, Point to, int nudge = 0) : row(from.y), x(MiddleOf(from) + nudge) {
-            step = (MiddleOf(to) - x) / (int64_t{to.y} - from.y);
+        Edge(Point from, Point to, int nudge = 0) : row(from.y), x(PixelCenter(from) + nudge) {
+            step = (PixelCenter(to) - x) / (int64_t{to.y} - from.y);
         }
-        static int64_t MiddleOf(Point p) { return (int64_t{p.x} * 2 + 1) << (FractionBits - 1); }
+        static int64_t PixelCenter(Point p) { return (int64_t{p.x} * 2 + 1) << (FractionBits - 1); }
     };
     struct Side {
         Edge upper, lower;  // two edges that meet at the middle vertex, or the same edge twice
@@ -64,9 +64,9 @@ private:
     Side left, right;
 };
 
-// Calls run(area) once for each row, with the pixels that the triangles cover in it. The triangles must be adjacent.
+// Calls span(area) once for each row, with the pixels that the triangles cover in it. The triangles must be adjacent.
 // No pixel is drawn twice where they meet.
-void WalkTriangles(std::span<const TriangleRows> triangles, const Rect& clip, auto run) {
+void RasterizeTriangles(std::span<const TriangleRows> triangles, const Rect& clip, auto span) {
     int top = clip.bottom, bottom = clip.top;
     for (const TriangleRows& triangle : triangles)
         if (triangle.top < triangle.bottom)
@@ -79,7 +79,7 @@ void WalkTriangles(std::span<const TriangleRows> triangles, const Rect& clip, au
                 if (left <= right) first = std::min(first, left), last = std::max(last, right);
             }
         first = std::max<int64_t>(first, clip.left), last = std::min<int64_t>(last, clip.right - 1);
-        if (first <= last) run(Rect{int(first), y, int(last) + 1, y + 1});
+        if (first <= last) span(Rect{int(first), y, int(last) + 1, y + 1});
     }
 }
 

@@ -18,7 +18,7 @@
 namespace library {
 namespace {
 
-constexpr uint64_t HighestRatio = 1032;  // zlib's maximum compression ratio
+constexpr uint64_t MaxZlibRatio = 1032;  // the most bytes that one compressed byte can expand to
 
 template <class Number>
 void Append(std::vector<std::byte>& bytes, Number number) {
@@ -27,7 +27,7 @@ void Append(std::vector<std::byte>& bytes, Number number) {
 }
 
 std::optional<std::vector<std::byte>> Unpack(std::span<const std::byte> packed, uint64_t size) {
-    if (size > limits::WholeFile || size > packed.size() * HighestRatio) return std::nullopt;
+    if (size > limits::WholeFile || size > packed.size() * MaxZlibRatio) return std::nullopt;
     std::vector<std::byte> result(size);
     const std::unique_ptr<libdeflate_decompressor, decltype(&libdeflate_free_decompressor)> unpacker(
         libdeflate_alloc_decompressor(), libdeflate_free_decompressor);
@@ -73,7 +73,7 @@ void CollectFiles(const std::string& folder, const std::string& prefix, std::vec
     }
 }
 
-PackArchive::Opened OpenOrLog(const std::string& path, std::string_view keyText) {
+PackArchive::OpenResult OpenOrLog(const std::string& path, std::string_view keyText) {
     auto archive = PackArchive::Open(path, keyText);
     if (archive) return archive;
     return Report(Error{"The archive " + path + " can't be opened: " + archive.GetError().text});
@@ -83,7 +83,7 @@ PackArchive::Opened OpenOrLog(const std::string& path, std::string_view keyText)
 // stays valid even if the settings are replaced in the meantime.
 class FolderArchives {
 public:
-    struct Known {
+    struct CachedArchive {
         std::shared_ptr<const PackArchive> archive;  // null if there is no usable archive
         std::optional<Error> error;                  // set if the archive exists but can't be opened
     };
@@ -92,29 +92,29 @@ public:
     const ArchiveSettings settings;
 
     // Looks for a folder's archive only once. While it is being opened, only lookups of the same folder block.
-    const Known& Of(const std::string& folder) {
-        Place& place = PlaceOf(folder);
-        std::call_once(place.once, [&] { place.known = Look(folder + "." + settings.extension); });
-        return place.known;
+    const CachedArchive& Find(const std::string& folder) {
+        CacheEntry& entry = GetCacheEntry(folder);
+        std::call_once(entry.once, [&] { entry.cached = OpenArchive(folder + "." + settings.extension); });
+        return entry.cached;
     }
 
 private:
-    struct Place {
+    struct CacheEntry {
         std::once_flag once;
-        Known known;
+        CachedArchive cached;
     };
-    Place& PlaceOf(const std::string& folder) {
+    CacheEntry& GetCacheEntry(const std::string& folder) {
         const std::lock_guard lock(mutex);
-        return places[folder];  // references to map elements stay valid
+        return cache[folder];  // references to map elements stay valid
     }
-    Known Look(const std::string& path) const {
+    CachedArchive OpenArchive(const std::string& path) const {
         if (!platform::FileExists(path) || (settings.isAllowed && !settings.isAllowed(path))) return {};
         auto archive = OpenOrLog(path, settings.keyText);
-        return archive ? Known{.archive = *std::move(archive)} : Known{.error = archive.GetError()};
+        return archive ? CachedArchive{.archive = *std::move(archive)} : CachedArchive{.error = archive.GetError()};
     }
 
     std::mutex mutex;
-    std::map<std::string, Place> places;
+    std::map<std::string, CacheEntry> cache;
 };
 
 // An archive that is being preloaded on its own thread.
@@ -132,47 +132,47 @@ struct PreloadedArchive {
 // Constructed before any thread or program global, so it outlives the globals, whose destructors may still save files.
 struct {
     std::mutex mutex;
-    std::shared_ptr<FolderArchives> ofFolders = std::make_shared<FolderArchives>(ArchiveSettings{});
+    std::shared_ptr<FolderArchives> folderArchives = std::make_shared<FolderArchives>(ArchiveSettings{});
     std::map<std::string, PreloadedArchive> preloaded;
 } archives [[gnu::init_priority(101)]];
 
 std::shared_ptr<FolderArchives> GetFolderArchives() {
     const std::lock_guard lock(archives.mutex);
-    return archives.ofFolders;
+    return archives.folderArchives;
 }
 
 }  // namespace
 
-static std::optional<ArchiveHeader> ReadHead(std::span<const std::byte> bytes) {
+static std::optional<ArchiveHeader> ParseArchiveHeader(std::span<const std::byte> bytes) {
     platform::ByteReader reader(bytes);
     if (bytes.size() < ArchiveHeader::Size || !reader.StartsWith("DX")) return std::nullopt;
     reader.Seek(2);
-    ArchiveHeader head = {.version = reader.Read<uint16_t>()};
-    if (head.version != ArchiveHeader::CurrentVersion) return head;
+    ArchiveHeader header = {.version = reader.Read<uint16_t>()};
+    if (header.version != ArchiveHeader::CurrentVersion) return header;
     if (!std::ranges::equal(reader.Take(4), std::string_view("VARN"))) return std::nullopt;
-    for (uint64_t* number : {&head.indexOffset, &head.storedIndexSize, &head.indexSize})
+    for (uint64_t* number : {&header.indexOffset, &header.storedIndexSize, &header.indexSize})
         *number = reader.Read<uint64_t>();
-    head.fingerprint = reader.Read<Cipher::Fingerprint>();
-    head.kind = reader.Read<uint16_t>();
-    head.salt = reader.Read<Salt>();
-    return head;
+    header.fingerprint = reader.Read<Cipher::Fingerprint>();
+    header.kind = reader.Read<uint16_t>();
+    header.salt = reader.Read<Salt>();
+    return header;
 }
 
-static std::vector<std::byte> WriteHead(const ArchiveHeader& head) {
+static std::vector<std::byte> SerializeArchiveHeader(const ArchiveHeader& header) {
     std::vector<std::byte> bytes;
     for (const char c : {'D', 'X'}) Append(bytes, c);
-    Append(bytes, uint16_t(head.version));
+    Append(bytes, uint16_t(header.version));
     for (const char c : {'V', 'A', 'R', 'N'}) Append(bytes, c);
-    for (const uint64_t number : {head.indexOffset, head.storedIndexSize, head.indexSize}) Append(bytes, number);
-    Append(bytes, head.fingerprint);
-    Append(bytes, uint16_t(head.kind));
-    Append(bytes, head.salt);
+    for (const uint64_t number : {header.indexOffset, header.storedIndexSize, header.indexSize}) Append(bytes, number);
+    Append(bytes, header.fingerprint);
+    Append(bytes, uint16_t(header.kind));
+    Append(bytes, header.salt);
     return bytes;
 }
 
 std::optional<ArchiveHeader> ReadArchiveHeader(const platform::File& file) {
     std::array<std::byte, ArchiveHeader::Size> bytes;
-    return ReadHead(std::span(bytes).first(file.ReadAt(0, bytes)));
+    return ParseArchiveHeader(std::span(bytes).first(file.ReadAt(0, bytes)));
 }
 
 static std::string_view Describe(ArchiveError error) {
@@ -188,25 +188,25 @@ static std::string_view Describe(ArchiveError error) {
     return "no error";
 }
 
-PackArchive::Opened PackArchive::Checked(std::shared_ptr<PackArchive> archive, std::string_view keyText) {
+PackArchive::OpenResult PackArchive::ReadAndValidate(std::shared_ptr<PackArchive> archive, std::string_view keyText) {
     const ArchiveError error = archive->Read(keyText);
     if (error != ArchiveError::None) return Error{std::string(Describe(error))};
     return archive;
 }
 
-PackArchive::Opened PackArchive::Open(std::string_view path, std::string_view keyText) {
+PackArchive::OpenResult PackArchive::Open(std::string_view path, std::string_view keyText) {
     auto archive = std::make_shared<PackArchive>();
     archive->path = path;
     archive->file = platform::File::Open(path);
     if (!archive->file) return Error{std::string(Describe(ArchiveError::NoFile))};
-    return Checked(std::move(archive), keyText);
+    return ReadAndValidate(std::move(archive), keyText);
 }
 
-PackArchive::Opened PackArchive::Open(std::vector<std::byte> file, std::string_view keyText) {
+PackArchive::OpenResult PackArchive::Open(std::vector<std::byte> file, std::string_view keyText) {
     auto archive = std::make_shared<PackArchive>();
     archive->path = "in memory";
     archive->memory = std::move(file);
-    return Checked(std::move(archive), keyText);
+    return ReadAndValidate(std::move(archive), keyText);
 }
 
 ArchiveError PackArchive::FindError(std::string_view path, std::string_view keyText) {
@@ -217,8 +217,9 @@ ArchiveError PackArchive::FindError(std::string_view path, std::string_view keyT
 
 std::optional<std::vector<std::byte>> PackArchive::ReadStored(uint64_t offset, uint64_t size,
                                                               std::span<const std::byte> associatedData) const {
-    const uint64_t whole = Size(), overhead = cipher ? Cipher::Size : 0;
-    if (size > limits::WholeFile || offset > whole || size > whole - offset || overhead > whole - offset - size)
+    const uint64_t archiveSize = Size(), overhead = cipher ? Cipher::Overhead : 0;
+    if (size > limits::WholeFile || offset > archiveSize || size > archiveSize - offset ||
+        overhead > archiveSize - offset - size)
         return std::nullopt;
     std::vector<std::byte> bytes;
     if (file) {
@@ -233,47 +234,47 @@ std::optional<std::vector<std::byte>> PackArchive::ReadStored(uint64_t offset, u
 }
 
 ArchiveError PackArchive::Read(std::string_view keyText) {
-    std::vector<std::byte> start(ArchiveHeader::Size);
+    std::vector<std::byte> headerBytes(ArchiveHeader::Size);
     if (file)
-        start.resize(file->ReadAt(0, start));
+        headerBytes.resize(file->ReadAt(0, headerBytes));
     else
-        start.assign(memory.begin(), memory.begin() + ptrdiff_t(std::min(memory.size(), start.size())));
-    const auto head = ReadHead(start);
-    if (!head || head->version != ArchiveHeader::CurrentVersion) return ArchiveError::NoArchive;
-    if (head->kind == ArchiveHeader::Encrypted) {
+        headerBytes.assign(memory.begin(), memory.begin() + ptrdiff_t(std::min(memory.size(), headerBytes.size())));
+    const auto header = ParseArchiveHeader(headerBytes);
+    if (!header || header->version != ArchiveHeader::CurrentVersion) return ArchiveError::NoArchive;
+    if (header->kind == ArchiveHeader::Encrypted) {
         if (keyText.empty()) return ArchiveError::NoKey;
-        cipher = Cipher::Make(keyText, head->salt);
+        cipher = Cipher::Make(keyText, header->salt);
         if (!cipher) return ArchiveError::NoMemory;
-        if (cipher->GetFingerprint() != head->fingerprint) return ArchiveError::WrongKey;
+        if (cipher->GetFingerprint() != header->fingerprint) return ArchiveError::WrongKey;
     }
-    const auto packed = ReadStored(head->indexOffset, head->storedIndexSize, start);
-    const auto index = packed ? Unpack(*packed, head->indexSize) : std::nullopt;
+    const auto packed = ReadStored(header->indexOffset, header->storedIndexSize, headerBytes);
+    const auto index = packed ? Unpack(*packed, header->indexSize) : std::nullopt;
     return index && ReadIndex(*index) ? ArchiveError::None : ArchiveError::Corrupt;
 }
 
 bool PackArchive::ReadIndex(std::span<const std::byte> index) {
-    const uint64_t whole = Size();
+    const uint64_t archiveSize = Size();
     for (platform::ByteReader reader(index); reader.Remaining();) {
         const auto name = reader.Take(reader.Read<uint32_t>());
         Member member = {.path = std::string(name.begin(), name.end())};
         for (uint64_t* number : {&member.offset, &member.storedSize, &member.size}) *number = reader.Read<uint64_t>();
         member.modified = reader.Read<int64_t>();
         if (!reader.Ok()) return false;
-        if (member.offset > whole || member.storedSize > whole - member.offset) return false;
+        if (member.offset > archiveSize || member.storedSize > archiveSize - member.offset) return false;
         members.emplace(platform::FoldName(member.path), member);
     }
     return true;
 }
 
 Result<int> PackArchive::Write(std::string_view folder, std::string_view path, std::string_view keyText) {
-    ArchiveHeader head = {.version = ArchiveHeader::CurrentVersion};
+    ArchiveHeader header = {.version = ArchiveHeader::CurrentVersion};
     std::optional<Cipher> cipher;
     if (!keyText.empty()) {
-        head.kind = ArchiveHeader::Encrypted;
-        head.salt = MakeSalt();
-        cipher = Cipher::Make(keyText, head.salt);
+        header.kind = ArchiveHeader::Encrypted;
+        header.salt = MakeSalt();
+        cipher = Cipher::Make(keyText, header.salt);
         if (!cipher) return Error{"Not enough memory to derive the key"};
-        head.fingerprint = cipher->GetFingerprint();
+        header.fingerprint = cipher->GetFingerprint();
     }
     std::vector<std::string> files;
     CollectFiles(std::string(folder), "", files);
@@ -285,15 +286,16 @@ Result<int> PackArchive::Write(std::string_view folder, std::string_view path, s
         archive.insert(archive.end(), block.begin(), block.end());
     };
     for (const std::string& name : files) {
-        const std::string full = std::string(folder) + "/" + name;
-        const auto file = platform::File::Open(full);
-        const auto entry = platform::FindEntry(full);
-        if (!file || !entry) return Error{full + ": The file can't be opened"};
+        const std::string fullPath = std::string(folder) + "/" + name;
+        const auto file = platform::File::Open(fullPath);
+        const auto entry = platform::FindEntry(fullPath);
+        if (!file || !entry) return Error{fullPath + ": The file can't be opened"};
         if (old && file->IsSameAs(*old)) continue;
         auto content = file->ReadWhole();
-        if (!content) return Error{full + ": " + content.GetError().text};
-        const auto [twin, isNew] = packedNames.try_emplace(platform::FoldName(name), name);
-        if (!isNew) return Error{twin->second + " and " + name + " clash: file names in a game are case-insensitive"};
+        if (!content) return Error{fullPath + ": " + content.GetError().text};
+        const auto [existing, isNew] = packedNames.try_emplace(platform::FoldName(name), name);
+        if (!isNew)
+            return Error{existing->second + " and " + name + " clash: file names in a game are case-insensitive"};
         const size_t size = content->size();
         if (std::vector<std::byte> packed = Pack(*content); packed.size() < size - size / 16)
             content = std::move(packed);
@@ -307,12 +309,12 @@ Result<int> PackArchive::Write(std::string_view folder, std::string_view path, s
         store(*content, {});
     }
     std::vector<std::byte> packed = Pack(index);
-    head.indexOffset = archive.size();
-    head.storedIndexSize = packed.size();
-    head.indexSize = index.size();
-    const std::vector<std::byte> start = WriteHead(head);
-    std::ranges::copy(start, archive.begin());
-    store(packed, start);
+    header.indexOffset = archive.size();
+    header.storedIndexSize = packed.size();
+    header.indexSize = index.size();
+    const std::vector<std::byte> headerBytes = SerializeArchiveHeader(header);
+    std::ranges::copy(headerBytes, archive.begin());
+    store(packed, headerBytes);
     if (const auto written = platform::WriteFile(path, archive); !written) return written.GetError();
     return int(packedNames.size());
 }
@@ -331,11 +333,11 @@ std::vector<std::string> PackArchive::Names() const {
 }
 
 std::vector<platform::FolderEntry> PackArchive::List(std::string_view folder) const {
-    std::u32string start = platform::FoldName(Normalize(folder));
-    if (!start.empty()) start += U'/';
-    const auto depth = std::ranges::count(start, U'/');
+    std::u32string prefix = platform::FoldName(Normalize(folder));
+    if (!prefix.empty()) prefix += U'/';
+    const auto depth = std::ranges::count(prefix, U'/');
     std::vector<platform::FolderEntry> entries;
-    for (auto at = members.lower_bound(start); at != members.end() && at->first.starts_with(start); ++at) {
+    for (auto at = members.lower_bound(prefix); at != members.end() && at->first.starts_with(prefix); ++at) {
         const Member& member = at->second;
         std::string_view name = member.path;
         for (auto i = depth; i > 0; --i) name.remove_prefix(name.find('/') + 1);
@@ -374,9 +376,9 @@ void PackArchive::Preload(const std::stop_token& stop) const {
 }
 
 void SetArchiveSettings(const ArchiveSettings& settings) {
-    auto anew = std::make_shared<FolderArchives>(settings);
+    auto replacement = std::make_shared<FolderArchives>(settings);
     const std::lock_guard lock(archives.mutex);
-    archives.ofFolders.swap(anew);
+    archives.folderArchives.swap(replacement);
 }
 
 bool PreloadArchive(std::string_view path) {
@@ -399,51 +401,53 @@ void ReleaseArchive(std::string_view path) {
     archives.preloaded.erase(std::string(path));
 }
 
-// Calls look(archive state, path within the archive) for each parent folder of `path`, outermost first, until it
+// Calls visit(archive state, path within the archive) for each parent folder of `path`, outermost first, until it
 // returns true.
-static void LookInArchives(FolderArchives& ofFolders, std::string_view path, auto look) {
-    if (!ofFolders.settings.on) return;
-    const std::string whole = Normalize(path);
-    for (size_t slash = whole.find('/', 1); slash != whole.npos; slash = whole.find('/', slash + 1))
-        if (look(ofFolders.Of(whole.substr(0, slash)), std::string_view(whole).substr(slash + 1))) return;
+static void VisitParentArchives(FolderArchives& folderArchives, std::string_view path, auto visit) {
+    if (!folderArchives.settings.on) return;
+    const std::string normalized = Normalize(path);
+    for (size_t slash = normalized.find('/', 1); slash != normalized.npos; slash = normalized.find('/', slash + 1))
+        if (visit(folderArchives.Find(normalized.substr(0, slash)), std::string_view(normalized).substr(slash + 1)))
+            return;
 }
 
 std::string FileKey(std::string_view path) {
     // Fold each component separately: a folder's name may be stored in CP932 and the names inside it in UTF-8.
-    const std::string whole = Normalize(path);
+    const std::string normalized = Normalize(path);
     std::string key;
-    for (size_t at = 0, end; at < whole.size(); at = end) {
-        end = std::min(whole.find('/', at + 1), whole.size());
-        for (const char32_t code : platform::FoldName(whole.substr(at, end - at))) platform::AppendCharCode(key, code);
+    for (size_t at = 0, end; at < normalized.size(); at = end) {
+        end = std::min(normalized.find('/', at + 1), normalized.size());
+        for (const char32_t code : platform::FoldName(normalized.substr(at, end - at)))
+            platform::AppendCharCode(key, code);
     }
     return key;
 }
 
-static std::optional<ArchiveLocation> FindIn(FolderArchives& ofFolders, std::string_view path) {
+static std::optional<ArchiveLocation> FindIn(FolderArchives& folderArchives, std::string_view path) {
     std::optional<ArchiveLocation> location;
-    LookInArchives(ofFolders, path, [&](const FolderArchives::Known& known, std::string_view rest) {
-        if (const auto* member = known.archive ? known.archive->Find(rest) : nullptr)
-            location = {known.archive, member};
+    VisitParentArchives(folderArchives, path, [&](const FolderArchives::CachedArchive& cached, std::string_view rest) {
+        if (const auto* member = cached.archive ? cached.archive->Find(rest) : nullptr)
+            location = {cached.archive, member};
         return location.has_value();
     });
     return location;
 }
 
 std::optional<ArchiveLocation> FindInArchives(std::string_view path) {
-    const auto ofFolders = GetFolderArchives();
-    if (ofFolders->settings.diskFirst && platform::FileExists(path)) return std::nullopt;
-    return FindIn(*ofFolders, path);
+    const auto folderArchives = GetFolderArchives();
+    if (folderArchives->settings.diskFirst && platform::FileExists(path)) return std::nullopt;
+    return FindIn(*folderArchives, path);
 }
 
 bool IsHiddenByArchive(std::string_view path) {
-    const auto ofFolders = GetFolderArchives();
-    return !ofFolders->settings.diskFirst && FindIn(*ofFolders, path);
+    const auto folderArchives = GetFolderArchives();
+    return !folderArchives->settings.diskFirst && FindIn(*folderArchives, path);
 }
 
 std::optional<Error> FindArchiveError(std::string_view path) {
     std::optional<Error> error;
-    LookInArchives(*GetFolderArchives(), path, [&](const FolderArchives::Known& known, std::string_view) {
-        error = known.error;
+    VisitParentArchives(*GetFolderArchives(), path, [&](const FolderArchives::CachedArchive& cached, std::string_view) {
+        error = cached.error;
         return error.has_value();
     });
     return error;
@@ -451,26 +455,27 @@ std::optional<Error> FindArchiveError(std::string_view path) {
 
 std::vector<platform::FolderEntry> ListInArchives(std::string_view folder) {
     std::vector<platform::FolderEntry> found;
-    const auto take = [&](const FolderArchives::Known& known, std::string_view rest) {
-        if (known.archive)
-            std::ranges::move(known.archive->List(rest.substr(0, rest.rfind('/') + 1)), std::back_inserter(found));
+    const auto collect = [&](const FolderArchives::CachedArchive& cached, std::string_view rest) {
+        if (cached.archive)
+            std::ranges::move(cached.archive->List(rest.substr(0, rest.rfind('/') + 1)), std::back_inserter(found));
         return false;
     };
-    const auto ofFolders = GetFolderArchives();
-    const std::string inside = std::string(folder) + "/";
-    LookInArchives(*ofFolders, inside + "*", take);
-    if (ofFolders->settings.diskFirst)
-        std::erase_if(found, [&](const auto& entry) { return platform::FileExists(inside + entry.name); });
+    const auto folderArchives = GetFolderArchives();
+    const std::string prefix = std::string(folder) + "/";
+    VisitParentArchives(*folderArchives, prefix + "*", collect);
+    if (folderArchives->settings.diskFirst)
+        std::erase_if(found, [&](const auto& entry) { return platform::FileExists(prefix + entry.name); });
     return found;
 }
 
 std::string FolderOfArchive(std::string_view path) {
-    const auto ofFolders = GetFolderArchives();
-    if (!ofFolders->settings.on) return {};
-    const std::u32string ending = platform::FoldName("." + ofFolders->settings.extension);
+    const auto folderArchives = GetFolderArchives();
+    if (!folderArchives->settings.on) return {};
+    const std::u32string ending = platform::FoldName("." + folderArchives->settings.extension);
     const std::string folder(path.substr(0, path.rfind('.')));
-    return platform::FoldName(path).ends_with(ending) && ofFolders->Of(Normalize(folder)).archive ? folder
-                                                                                                  : std::string();
+    return platform::FoldName(path).ends_with(ending) && folderArchives->Find(Normalize(folder)).archive
+               ? folder
+               : std::string();
 }
 
 }  // namespace library

@@ -62,9 +62,9 @@ public:
         bool Compressed() const { return storedSize != size; }
     };
 
-    using Opened = Result<std::shared_ptr<const PackArchive>>;  // never null
-    static Opened Open(std::string_view path, std::string_view keyText = {});
-    static Opened Open(std::vector<std::byte> file, std::string_view keyText = {});
+    using OpenResult = Result<std::shared_ptr<const PackArchive>>;  // never null
+    static OpenResult Open(std::string_view path, std::string_view keyText = {});
+    static OpenResult Open(std::vector<std::byte> file, std::string_view keyText = {});
     static ArchiveError FindError(std::string_view path, std::string_view keyText = {});  // returns why Open would fail
     // Packs all files in a folder and its subfolders, and returns the file count. Files are compressed where that saves
     // enough space. Hidden files and the archive itself are skipped. A non-empty `keyText` encrypts the archive.
@@ -98,7 +98,7 @@ private:
     // Reads and decrypts the block stored at this offset. Returns nothing if it is unreadable or fails authentication.
     std::optional<std::vector<std::byte>> ReadStored(uint64_t offset, uint64_t size,
                                                      std::span<const std::byte> associatedData = {}) const;
-    static Opened Checked(std::shared_ptr<PackArchive> archive, std::string_view keyText);
+    static OpenResult ReadAndValidate(std::shared_ptr<PackArchive> archive, std::string_view keyText);
 };
 
 struct ArchiveSettings {

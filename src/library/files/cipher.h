@@ -16,12 +16,12 @@ Salt MakeSalt();
 
 class Cipher {
 public:
-    static constexpr size_t Size = 16;  // bytes that encryption adds to a block
+    static constexpr size_t Overhead = 16;  // bytes that encryption adds to a block
     using Fingerprint = std::array<std::byte, 14>;
 
     // Derives a key from a passphrase. This is deliberately slow and uses 64 MiB of memory, to resist brute-force
     // attacks. The result is cached. Returns nothing if there isn't enough memory.
-    static std::optional<Cipher> Make(std::string_view text, const Salt& salt);
+    static std::optional<Cipher> Make(std::string_view passphrase, const Salt& salt);
     // Returns a value that identifies the key without revealing it.
     const Fingerprint& GetFingerprint() const { return fingerprint; }
 

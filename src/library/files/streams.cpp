@@ -25,7 +25,7 @@ public:
     int64_t Size() const override { return size; }
 
 protected:
-    std::span<std::byte> Cut(std::span<std::byte> target) const {
+    std::span<std::byte> ClipToEnd(std::span<std::byte> target) const {
         return target.first(size_t(std::min(int64_t(target.size()), size - position)));
     }
     const int64_t size;
@@ -36,16 +36,16 @@ class MemoryStream final : public SizedStream {
 public:
     explicit MemoryStream(std::span<const std::byte> bytes) : SizedStream(int64_t(bytes.size())), bytes(bytes) {}
     explicit MemoryStream(std::shared_ptr<const std::vector<std::byte>> content)
-        : SizedStream(int64_t(content->size())), own(std::move(content)), bytes(*own) {}
+        : SizedStream(int64_t(content->size())), ownedBytes(std::move(content)), bytes(*ownedBytes) {}
     size_t Read(std::span<std::byte> target) override {
-        target = Cut(target);
+        target = ClipToEnd(target);
         std::copy_n(bytes.begin() + position, target.size(), target.begin());
         position += int64_t(target.size());
         return target.size();
     }
 
 private:
-    const std::shared_ptr<const std::vector<std::byte>> own;
+    const std::shared_ptr<const std::vector<std::byte>> ownedBytes;
     const std::span<const std::byte> bytes;
 };
 
@@ -55,7 +55,7 @@ public:
     DiskStream(std::shared_ptr<platform::File> file, int64_t start, int64_t size)
         : SizedStream(size), file(std::move(file)), start(start) {}
     size_t Read(std::span<std::byte> target) override {
-        const size_t count = file->ReadAt(start + position, Cut(target));
+        const size_t count = file->ReadAt(start + position, ClipToEnd(target));
         position += int64_t(count);
         return count;
     }
@@ -83,35 +83,35 @@ Error GetOpenError(std::string_view path, const std::optional<platform::FolderEn
     return FindArchiveError(path).value_or(Error{"There is no such file"});
 }
 
-std::string NameOf(std::string_view path) { return std::string(path.substr(path.find_last_of("/\\") + 1)); }
+std::string FileNameOf(std::string_view path) { return std::string(path.substr(path.find_last_of("/\\") + 1)); }
 
 std::optional<platform::FolderEntry> FindArchived(const std::string& path) {
     const auto location = FindInArchives(path);
     if (!location) return std::nullopt;
     const auto& member = *location->member;
-    return platform::FolderEntry{NameOf(member.path), false, int64_t(member.size), member.modified};
+    return platform::FolderEntry{FileNameOf(member.path), false, int64_t(member.size), member.modified};
 }
 
 std::optional<platform::FolderEntry> FindArchivedFolder(std::string path) {
     while (path.ends_with('/') || path.ends_with('\\')) path.pop_back();
-    const auto inside = ListInArchives(path);
-    if (inside.empty()) return std::nullopt;
-    return platform::FolderEntry{NameOf(path), true, 0,
-                                 std::ranges::max(inside, {}, &platform::FolderEntry::modified).modified};
+    const auto entries = ListInArchives(path);
+    if (entries.empty()) return std::nullopt;
+    return platform::FolderEntry{FileNameOf(path), true, 0,
+                                 std::ranges::max(entries, {}, &platform::FolderEntry::modified).modified};
 }
 
 // Merges a folder's entries on disk with its entries in archives.
-std::vector<platform::FolderEntry> JoinArchived(const std::string& path, std::vector<platform::FolderEntry> onDisk) {
+std::vector<platform::FolderEntry> MergeArchived(const std::string& path, std::vector<platform::FolderEntry> onDisk) {
     auto found = ListInArchives(path);
     for (const auto& entry : onDisk)
         if (const std::string folder = FolderOfArchive(path + "/" + entry.name); !folder.empty())
-            found.push_back({NameOf(folder), true, 0, entry.modified});
+            found.push_back({FileNameOf(folder), true, 0, entry.modified});
     if (found.empty()) return onDisk;
     std::ranges::move(onDisk, std::back_inserter(found));
     const auto name = [](const platform::FolderEntry& entry) { return platform::FoldName(entry.name); };
     std::ranges::stable_sort(found, {}, name);
-    const auto twice = std::ranges::unique(found, {}, name);
-    found.erase(twice.begin(), twice.end());
+    const auto duplicates = std::ranges::unique(found, {}, name);
+    found.erase(duplicates.begin(), duplicates.end());
     return found;
 }
 
@@ -126,7 +126,7 @@ Error HiddenFileError(std::string_view path) {
 }
 
 // Checks whether an untrusted path may be written to.
-Result<void> MayWrite(const platform::Folder& folder, std::string_view path) {
+Result<void> CheckWritable(const platform::Folder& folder, std::string_view path) {
     if (IsHiddenByArchive(folder.Path() + std::string(path))) return HiddenFileError(path);
     if (const auto old = folder.OpenFile(path); old && IsKeyFile(*old))
         return Error{std::string(path) + " is the key file for the game's archives"};
@@ -136,7 +136,7 @@ Result<void> MayWrite(const platform::Folder& folder, std::string_view path) {
 struct {
     std::mutex mutex;
     std::shared_ptr<platform::File> file;
-} theKey [[gnu::init_priority(101)]];
+} keyFile [[gnu::init_priority(101)]];
 
 }  // namespace
 
@@ -148,8 +148,8 @@ bool SetFolder(std::string_view path) {
 std::string ProgramFolder() { return platform::ProgramFolder(); }
 
 bool IsKeyFile(const platform::File& file) {
-    const std::lock_guard lock(theKey.mutex);
-    return theKey.file && theKey.file->IsSameAs(file);
+    const std::lock_guard lock(keyFile.mutex);
+    return keyFile.file && keyFile.file->IsSameAs(file);
 }
 
 Result<std::string> ReadKeyFile(std::string_view path) {
@@ -159,8 +159,8 @@ Result<std::string> ReadKeyFile(std::string_view path) {
     std::string text(reinterpret_cast<const char*>(bytes->data()), bytes->size());
     text.resize(text.find_last_not_of("\r\n") + 1);
     if (text.empty()) return Error{"The key file " + std::string(path) + " is empty"};
-    const std::lock_guard lock(theKey.mutex);
-    theKey.file = std::move(file);
+    const std::lock_guard lock(keyFile.mutex);
+    keyFile.file = std::move(file);
     return text;
 }
 
@@ -186,10 +186,10 @@ Result<std::vector<std::byte>> LoadWholeFile(std::string_view path) {
 }
 
 Result<std::vector<std::byte>> LoadWholeFile(const platform::Folder& folder, std::string_view path) {
-    const std::string whole = folder.Path() + std::string(path);
-    if (const auto location = FindInArchives(whole)) return location->archive->Load(*location->member);
+    const std::string fullPath = folder.Path() + std::string(path);
+    if (const auto location = FindInArchives(fullPath)) return location->archive->Load(*location->member);
     const auto file = folder.OpenFile(path);
-    if (!file) return GetOpenError(whole, folder.Find(path));
+    if (!file) return GetOpenError(fullPath, folder.Find(path));
     if (IsKeyFile(*file)) return Error{"Access denied: this is the key file for the game's archives"};
     return file->ReadWhole();
 }
@@ -220,33 +220,33 @@ std::optional<platform::FolderEntry> FindEntry(std::string_view path) {
 }
 
 std::optional<platform::FolderEntry> FindEntry(const platform::Folder& folder, std::string_view path) {
-    const std::string whole = folder.Path() + std::string(path);
-    if (auto entry = FindArchived(whole)) return entry;
+    const std::string fullPath = folder.Path() + std::string(path);
+    if (auto entry = FindArchived(fullPath)) return entry;
     if (auto entry = folder.Find(path)) return entry;
-    return FindArchivedFolder(whole);
+    return FindArchivedFolder(fullPath);
 }
 
 std::vector<platform::FolderEntry> ListFolder(std::string_view path) {
-    return JoinArchived(std::string(path.empty() ? "." : path), platform::ListFolder(path));
+    return MergeArchived(std::string(path.empty() ? "." : path), platform::ListFolder(path));
 }
 
 std::vector<platform::FolderEntry> ListFolder(const platform::Folder& folder, std::string_view path) {
-    return JoinArchived(folder.Path() + std::string(path), folder.List(path));
+    return MergeArchived(folder.Path() + std::string(path), folder.List(path));
 }
 
 Result<void> WriteWholeFile(const platform::Folder& folder, std::string_view path, std::span<const std::byte> bytes) {
-    const auto allowed = MayWrite(folder, path);
+    const auto allowed = CheckWritable(folder, path);
     return Logged(allowed ? folder.Write(path, bytes) : allowed);
 }
 
-Result<platform::UnfinishedFile> BeginWholeFile(const platform::Folder& folder, std::string_view path,
-                                                std::span<const std::byte> bytes) {
-    const auto allowed = MayWrite(folder, path);
+Result<platform::UnfinishedFile> BeginWriteWholeFile(const platform::Folder& folder, std::string_view path,
+                                                     std::span<const std::byte> bytes) {
+    const auto allowed = CheckWritable(folder, path);
     return Logged(allowed ? folder.BeginWrite(path, bytes) : allowed.GetError());
 }
 
 Result<void> AppendToFile(const platform::Folder& folder, std::string_view path, std::span<const std::byte> bytes) {
-    const auto allowed = MayWrite(folder, path);
+    const auto allowed = CheckWritable(folder, path);
     return Logged(allowed ? folder.Append(path, bytes) : allowed);
 }
 

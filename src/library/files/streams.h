@@ -61,8 +61,8 @@ Result<void> WriteWholeFile(const platform::Folder& folder, std::string_view pat
 Result<void> AppendToFile(const platform::Folder& folder, std::string_view path, std::span<const std::byte> bytes);
 Result<void> WriteWholeFile(std::string_view path, std::span<const std::byte> bytes);  // not confined to a folder
 // Performs the first half of WriteWholeFile, like Folder::BeginWrite. WriteBehind (write_behind.h) builds on it.
-Result<platform::UnfinishedFile> BeginWholeFile(const platform::Folder& folder, std::string_view path,
-                                                std::span<const std::byte> bytes);
+Result<platform::UnfinishedFile> BeginWriteWholeFile(const platform::Folder& folder, std::string_view path,
+                                                     std::span<const std::byte> bytes);
 
 // Reads an archive key: the text of the file, without trailing line breaks. From then on, the functions for untrusted
 // paths refuse to read or write that file under any name.

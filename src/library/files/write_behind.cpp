@@ -23,11 +23,11 @@ struct Write {
     platform::UnfinishedFile file;
 };
 
-class WritesBehind {
+class BackgroundWriter {
 public:
     void Add(Write write) {
         std::unique_lock lock(mutex);
-        ended.wait(lock, [&] { return queue.size() < MaxPendingWrites; });
+        writeFinished.wait(lock, [&] { return queue.size() < MaxPendingWrites; });
         std::erase_if(queue, [&](const Write& other) { return &other != &queue.front() && other.key == write.key; });
         queue.push_back(std::move(write));
         if (queue.size() == 1) thread = std::jthread([this] { Work(); });  // the previous thread has run out of work
@@ -40,16 +40,16 @@ public:
     }
 
     void Await(const std::string& key) {
-        const auto concerns = [&, inside = key + '/'](const Write& write) {
+        const auto affectsPath = [&, inside = key + '/'](const Write& write) {
             return write.key == key || write.key.starts_with(inside);
         };
         std::unique_lock lock(mutex);
-        ended.wait(lock, [&] { return std::ranges::none_of(queue, concerns); });
+        writeFinished.wait(lock, [&] { return std::ranges::none_of(queue, affectsPath); });
     }
 
     void AwaitAll() {
         std::unique_lock lock(mutex);
-        ended.wait(lock, [&] { return queue.empty(); });
+        writeFinished.wait(lock, [&] { return queue.empty(); });
         if (thread.joinable()) thread.join();
     }
 
@@ -60,13 +60,13 @@ public:
 
 private:
     std::mutex mutex;
-    std::condition_variable ended;
+    std::condition_variable writeFinished;
     std::list<Write> queue;  // the thread is working on the first entry
     std::vector<FailedWrite> failed;
     std::jthread thread;  // runs while there are writes; declared last, so destruction waits for them first
 
     void Work() {
-        for (std::unique_lock lock(mutex); !queue.empty(); ended.notify_all()) {
+        for (std::unique_lock lock(mutex); !queue.empty(); writeFinished.notify_all()) {
             Write& write = queue.front();
             lock.unlock();
             const Result<void> written = write.file.Finish();
@@ -78,29 +78,30 @@ private:
 };
 
 // Destroyed after the program's globals, but before the statics that its thread uses.
-WritesBehind writes [[gnu::init_priority(102)]];
+BackgroundWriter backgroundWriter [[gnu::init_priority(102)]];
 
 }  // namespace
 
 Result<void> WriteBehind(const platform::Folder& folder, std::string_view path, std::span<const std::byte> bytes) {
-    auto begun = BeginWholeFile(folder, path, bytes);
-    if (!begun) return begun.GetError();
-    std::string whole = folder.Path() + std::string(path), key = FileKey(whole);
-    [[maybe_unused]] static const int registered = std::at_quick_exit([] { writes.AwaitAll(); });
-    writes.Add({std::move(whole), std::move(key),
-                std::make_shared<const std::vector<std::byte>>(bytes.begin(), bytes.end()), *std::move(begun)});
+    auto unfinishedFile = BeginWriteWholeFile(folder, path, bytes);
+    if (!unfinishedFile) return unfinishedFile.GetError();
+    std::string fullPath = folder.Path() + std::string(path), key = FileKey(fullPath);
+    [[maybe_unused]] static const int registered = std::at_quick_exit([] { backgroundWriter.AwaitAll(); });
+    backgroundWriter.Add({std::move(fullPath), std::move(key),
+                          std::make_shared<const std::vector<std::byte>>(bytes.begin(), bytes.end()),
+                          *std::move(unfinishedFile)});
     return {};
 }
 
-std::shared_ptr<const std::vector<std::byte>> FindUnfinished(std::string_view path) {
-    return writes.Find(FileKey(path));
+std::shared_ptr<const std::vector<std::byte>> FindPendingWrite(std::string_view path) {
+    return backgroundWriter.Find(FileKey(path));
 }
 
-void AwaitWrites(std::string_view path) { writes.Await(FileKey(path)); }
-void AwaitWrites() { writes.AwaitAll(); }
+void AwaitWrites(std::string_view path) { backgroundWriter.Await(FileKey(path)); }
+void AwaitWrites() { backgroundWriter.AwaitAll(); }
 
 std::vector<FailedWrite> TakeFailedWrites() {
-    auto failed = writes.TakeFailed();
+    auto failed = backgroundWriter.TakeFailed();
     for (const FailedWrite& write : failed) LogFormat("Write failed: %s", write.error.text);
     return failed;
 }

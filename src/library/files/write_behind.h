@@ -6,7 +6,7 @@
 // `quick_exit` waits for all pending writes.
 //
 // Functions that read files are unaware of pending writes and see the old contents. To get the new contents, call
-// FindUnfinished, or wait with AwaitWrites. Thread-safe.
+// FindPendingWrite, or wait with AwaitWrites. Thread-safe.
 #pragma once
 #include <cstddef>
 #include <memory>
@@ -25,7 +25,7 @@ namespace library {
 Result<void> WriteBehind(const platform::Folder& folder, std::string_view path, std::span<const std::byte> bytes);
 
 // Returns the data of the latest pending write to this path, or null if there is none.
-std::shared_ptr<const std::vector<std::byte>> FindUnfinished(std::string_view path);
+std::shared_ptr<const std::vector<std::byte>> FindPendingWrite(std::string_view path);
 
 void AwaitWrites(std::string_view path);  // waits until writes to this file, or inside this folder, finish or fail
 void AwaitWrites();                       // waits for all writes and for the background thread to exit

@@ -24,16 +24,16 @@ constexpr size_t MaxGlyphSets = 64, MaxFontImages = 256;
 
 struct FontSystem {
     bool started = false;
-    Font defaultFont;                              // its glyphs are looked up on first use
-    std::vector<std::shared_ptr<GlyphSet>> looks;  // most recently requested last
+    Font defaultFont;                                  // its glyphs are looked up on first use
+    std::vector<std::shared_ptr<GlyphSet>> glyphSets;  // most recently requested last
 };
 FontSystem fonts;
 
 // Replaces negative values with the defaults and clamps the settings to their limits.
 FontSettings Resolved(FontSettings font) {
     const FontSettings defaults;
-    const auto resolve = [](int value, int standard, int highest) {
-        return value < 0 ? standard : std::min(value, highest);
+    const auto resolve = [](int value, int defaultValue, int highest) {
+        return value < 0 ? defaultValue : std::min(value, highest);
     };
     font.size = resolve(font.size, defaults.size, limits::FontSize);
     font.thickness = resolve(font.thickness, defaults.thickness, 9);
@@ -47,19 +47,19 @@ FontSettings Resolved(FontSettings font) {
 std::shared_ptr<GlyphSet> FindGlyphSet(FontSettings style) {
     style.spacing = 0;
     const bool inTexture = UsesGpu();
-    auto& looks = fonts.looks;
+    auto& glyphSets = fonts.glyphSets;
     auto found = std::ranges::find_if(
-        looks, [&](const auto& set) { return set->inTexture == inTexture && set->style == style; });
-    if (found == looks.end()) {
-        if (looks.size() >= MaxGlyphSets)
-            if (auto unused = std::ranges::find_if(looks, [](const auto& set) { return set.use_count() == 1; });
-                unused != looks.end())
-                looks.erase(unused);
-        looks.push_back(std::make_shared<GlyphSet>(style, inTexture));
+        glyphSets, [&](const auto& set) { return set->inTexture == inTexture && set->style == style; });
+    if (found == glyphSets.end()) {
+        if (glyphSets.size() >= MaxGlyphSets)
+            if (auto unused = std::ranges::find_if(glyphSets, [](const auto& set) { return set.use_count() == 1; });
+                unused != glyphSets.end())
+                glyphSets.erase(unused);
+        glyphSets.push_back(std::make_shared<GlyphSet>(style, inTexture));
     } else {
-        std::rotate(found, found + 1, looks.end());
+        std::rotate(found, found + 1, glyphSets.end());
     }
-    return looks.back();
+    return glyphSets.back();
 }
 
 Font* LookupFont(int font) {
@@ -68,13 +68,13 @@ Font* LookupFont(int font) {
     std::shared_ptr<GlyphSet>& glyphs = record->glyphs;
     if (!glyphs) glyphs = FindGlyphSet(record->settings);
     if (glyphs->inTexture && !UsesGpu())  // the GPU context was lost permanently
-        glyphs = std::make_shared<GlyphSet>(glyphs->style, false, glyphs->sized);
+        glyphs = std::make_shared<GlyphSet>(glyphs->style, false, glyphs->sizedFace);
     return record;
 }
 
 const Error NoFont = {"The font does not exist"};
 
-Result<int> KeepFont(const FontSettings& settings, std::shared_ptr<GlyphSet> glyphs, int wanted = -1) {
+Result<int> AddFont(const FontSettings& settings, std::shared_ptr<GlyphSet> glyphs, int wanted = -1) {
     const int handle = AllocateHandle(HandleType::Font, wanted);
     Font* font = LookupHandle<Font>(handle);
     if (!font) return GetHandleError(HandleType::Font);
@@ -97,7 +97,7 @@ void SetInDefaultFont(Value FontSettings::*setting, const Value& value) {
 
 // Clears `opaque`, since a glyph's shape is in its alpha. Uses bit operations because writing a single byte would force
 // the Ink through memory.
-static Ink Transparent(Ink ink) {
+static Ink WithoutOpaque(Ink ink) {
     constexpr uint64_t opaque = InkBits({.opaque = true}) ^ InkBits({});
     return std::bit_cast<Ink>(InkBits(ink) & ~opaque);
 }
@@ -109,7 +109,7 @@ struct PageText {
         int image = -1;  // an inline image's texture, used instead of a page
         size_t end = 0;
         int Texture() const { return image != -1 ? image : GetGlyphTexture(page); }
-        bool Has(const Glyph& glyph) const {
+        bool SharesTexture(const Glyph& glyph) const {
             return image == glyph.texture && page.page == glyph.location.page &&
                    page.generation == glyph.location.generation;
         }
@@ -118,17 +118,17 @@ struct PageText {
     std::vector<Part> parts;
     bool complete = true;  // false if some of the text was drawn without being recorded here
 };
-static PageText passing;  // scratch space for text drawn without a DrawnText
+static PageText scratchText;  // for text drawn without a DrawnText
 
 namespace {
 
-// A glyph's area in the text and in its texture. Smooth (`soft`) sampling needs the transparent margin as well.
+// A glyph's area in the text and in its texture. Smooth sampling needs the transparent margin as well.
 struct GlyphAreas {
     RectF destination, part;
     float toOutline = 0;  // see PageGlyph
-    GlyphAreas(const Font& font, const Glyph& glyph, Point position, bool soft) {
+    GlyphAreas(const Font& font, const Glyph& glyph, Point position, bool smooth) {
         const bool isImage = glyph.texture != -1;
-        const float margin = soft && !isImage ? 1 : 0;
+        const float margin = smooth && !isImage ? 1 : 0;
         const float width = float(glyph.width) + 2 * margin, height = float(glyph.height) + 2 * margin;
         const float x = float(position.x) - margin, y = float(position.y) - margin;
         const float u = isImage ? 0 : float(glyph.location.position.x + 1) - margin;
@@ -141,7 +141,7 @@ struct GlyphAreas {
 
 void DrawUprightText(const Font& font, std::string_view text, const TextStyle& style, const TextAxes& axes, Ink ink,
                      PageText& page) {
-    const bool soft = !axes.AreWhole();
+    const bool smooth = !axes.ArePixelAligned();
     size_t drawn = page.glyphs.size();
     const auto draw = [&] {
         if (drawn == page.glyphs.size()) return;
@@ -149,11 +149,11 @@ void DrawUprightText(const Font& font, std::string_view text, const TextStyle& s
         drawn = page.parts.back().end = page.glyphs.size();
     };
     LayoutText(font, text, style.vertical, [&](const Glyph& glyph, Point position) {
-        if (page.parts.empty() || !page.parts.back().Has(glyph)) {
+        if (page.parts.empty() || !page.parts.back().SharesTexture(glyph)) {
             draw();
             page.parts.emplace_back(glyph.location, glyph.texture);  // avoids a copy through memory
         }
-        const auto& [destination, inTexture, toOutline] = GlyphAreas(font, glyph, position, soft);
+        const auto& [destination, inTexture, toOutline] = GlyphAreas(font, glyph, position, smooth);
         const PointF first = axes.Place(destination.left, destination.top),
                      last = axes.Place(destination.right, destination.bottom);
         page.glyphs.push_back({{first.x, first.y, last.x, last.y}, inTexture, style.color, style.outline, toOutline});
@@ -163,8 +163,8 @@ void DrawUprightText(const Font& font, std::string_view text, const TextStyle& s
 }
 
 // Draws text that is rotated or uses a second texture, such as a wipe image.
-[[gnu::cold]] void DrawFreeText(const Font& font, std::string_view text, const TextStyle& style, const TextAxes& axes,
-                                Ink ink) {
+[[gnu::cold]] void DrawTextQuads(const Font& font, std::string_view text, const TextStyle& style, const TextAxes& axes,
+                                 Ink ink) {
     static std::vector<TextureQuad> quads;  // reused to avoid allocations
     PageText::Part part;
     const auto draw = [&] {
@@ -172,21 +172,23 @@ void DrawUprightText(const Font& font, std::string_view text, const TextStyle& s
         quads.clear();
     };
     LayoutText(font, text, style.vertical, [&](const Glyph& glyph, Point position) {
-        if (!part.Has(glyph)) draw(), part = {glyph.location, glyph.texture};
-        const auto& [destination, inTexture, toOutline] = GlyphAreas(font, glyph, position, !axes.AreWhole());
+        if (!part.SharesTexture(glyph)) draw(), part = {glyph.location, glyph.texture};
+        const auto& [destination, inTexture, toOutline] = GlyphAreas(font, glyph, position, !axes.ArePixelAligned());
         const auto corners = [](const RectF& area, const auto& corner) -> Corners {
             return {corner(area.left, area.top), corner(area.right, area.top), corner(area.right, area.bottom),
                     corner(area.left, area.bottom)};
         };
-        const Corners places = corners(destination, [&](float x, float y) { return axes.Place(x, y); });
+        const Corners positions = corners(destination, [&](float x, float y) { return axes.Place(x, y); });
         const auto add = [&](float shift, Color color) {
             const Corners parts = corners(inTexture, [shift](float u, float v) { return PointF(u + shift, v); });
-            quads.push_back(
-                {places, parts, color, {destination.left - inTexture.left - shift, destination.top - inTexture.top}});
+            quads.push_back({positions,
+                             parts,
+                             color,
+                             {destination.left - inTexture.left - shift, destination.top - inTexture.top}});
         };
         if (toOutline != 0) add(toOutline, style.outline);
         add(0, style.color);
-        if (auto& parts = quads.back().parts; glyph.rotated) std::ranges::rotate(parts, parts.end() - 1);
+        if (auto& parts = quads.back().texels; glyph.rotated) std::ranges::rotate(parts, parts.end() - 1);
         if (HasDedicatedPage(glyph.location)) draw();
     });
     draw();
@@ -207,7 +209,7 @@ void EndFonts() {
 
 Result<int> MakeFont(const FontSettings& font, int wanted) {
     const FontSettings settings = Resolved(font);
-    return KeepFont(settings, FindGlyphSet(settings), wanted);
+    return AddFont(settings, FindGlyphSet(settings), wanted);
 }
 
 void SetFontSpacing(int font, int spacing) {
@@ -222,7 +224,7 @@ void ClearGlyphs() { ClearGlyphPages(); }
 std::optional<FontState> GetFontState(int font) {
     const Font* record = LookupFont(font);
     if (!record) return {};
-    return FontState{record->settings, record->glyphs->sized.face->name, record->glyphs->LineAdvance()};
+    return FontState{record->settings, record->glyphs->sizedFace.face->name, record->glyphs->LineAdvance()};
 }
 
 bool IsFontTextureCached(int font) {
@@ -259,22 +261,23 @@ Result<void> AddFontImage(int font, std::string_view character, int texture, Poi
     const char32_t code = ReadCharCode(character, position);
     const auto size = GetTextureSize(texture);
     if (!code || !size) return Report({!code ? "No character was given" : "The texture does not exist"});
-    auto& [lying, vertical] = record->images;
-    if (lying.size() >= MaxFontImages && !lying.contains(code)) return Report({"The font has too many images"});
-    constexpr int most = std::numeric_limits<int16_t>::max() / 2;  // so that the sum of two values fits in int16_t
-    if (size->width > most || size->height > most) return Report({"The image is too large to use in text"});
-    const auto cut = [most](int number) { return int16_t(std::clamp(number, -most, most)); };
+    auto& [horizontal, vertical] = record->images;
+    if (horizontal.size() >= MaxFontImages && !horizontal.contains(code))
+        return Report({"The font has too many images"});
+    constexpr int maxSize = std::numeric_limits<int16_t>::max() / 2;  // so that the sum of two values fits in int16_t
+    if (size->width > maxSize || size->height > maxSize) return Report({"The image is too large to use in text"});
+    const auto clamp = [maxSize](int number) { return int16_t(std::clamp(number, -maxSize, maxSize)); };
 
     const GlyphSet& glyphs = *record->glyphs;
-    Glyph glyph = {.x = cut(offset.x),
-                   .y = cut(offset.y),
-                   .advance = cut(advance),
+    Glyph glyph = {.x = clamp(offset.x),
+                   .y = clamp(offset.y),
+                   .advance = clamp(advance),
                    .width = int16_t(size->width),
                    .height = int16_t(size->height),
                    .texture = texture};
     Glyph upright = glyph;
-    upright.x = cut(glyph.x + (glyphs.LineAdvance() - glyph.advance) / 2);
-    lying[code] = glyph;
+    upright.x = clamp(glyph.x + (glyphs.LineAdvance() - glyph.advance) / 2);
+    horizontal[code] = glyph;
     glyph.rotated = true;
     vertical[code] = glyphs.IsUpright() ? upright : glyphs.Rotated(glyph);
     return {};
@@ -285,7 +288,7 @@ Result<int> LoadFont(std::span<const std::byte> file, int outline) {
     if (!glyphs) return Report(glyphs.GetError());
     FontSettings& settings = glyphs->settings;
     settings.outline = std::clamp(outline, 0, limits::FontOutline);
-    return KeepFont(settings, std::make_shared<GlyphSet>(settings, UsesGpu(), glyphs->face));
+    return AddFont(settings, std::make_shared<GlyphSet>(settings, UsesGpu(), glyphs->face));
 }
 
 Result<std::vector<std::byte>> MakeBitmapFont(int font, std::string_view characters) {
@@ -301,27 +304,27 @@ void DrawText(std::string_view text, PointF at, const TextStyle& style, Ink ink,
         LogFormat("The font does not exist");
         return;
     }
-    ink = Transparent(ink);
+    ink = WithoutOpaque(ink);
     if (!font->glyphs->inTexture) return DrawTextInMemory(*font, text, at, style, ink);
     ink = TintBeforeInverting(ink);
     const TextAxes axes(at, style.angle, style.scale, style.centre);
-    const bool mayRotatePictures = style.vertical && !font->images[true].empty();
-    const bool upright = axes.AreUpright() && !mayRotatePictures && !GetDrawSettings().second.texture;
+    const bool mayRotateImages = style.vertical && !font->images[true].empty();
+    const bool upright = axes.AreAxisAligned() && !mayRotateImages && !GetDrawSettings().second.texture;
     if (drawn && !drawn->glyphs) drawn->glyphs = std::make_shared<PageText>();
-    if (!drawn) passing.glyphs.clear(), passing.parts.clear();
-    PageText& page = drawn ? *drawn->glyphs : passing;
+    if (!drawn) scratchText.glyphs.clear(), scratchText.parts.clear();
+    PageText& page = drawn ? *drawn->glyphs : scratchText;
     page.complete &= upright;
     if (upright)
         DrawUprightText(*font, text, style, axes, ink, page);
     else
-        DrawFreeText(*font, text, style, axes, ink);
+        DrawTextQuads(*font, text, style, axes, ink);
 }
 
 bool DrawnText::Draw(Ink ink) const {
     if (!glyphs || !glyphs->complete || !UsesGpu() || GetDrawSettings().second.texture) return false;
     const auto& parts = glyphs->parts;
     if (std::ranges::any_of(parts, [](const PageText::Part& part) { return part.Texture() == -1; })) return false;
-    ink = TintBeforeInverting(Transparent(ink));
+    ink = TintBeforeInverting(WithoutOpaque(ink));
     size_t from = 0;
     for (const PageText::Part& part : parts) {
         DrawPageGlyphs(part.Texture(), std::span(glyphs->glyphs).subspan(from, part.end - from), ink);

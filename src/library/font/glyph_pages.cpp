@@ -15,8 +15,8 @@ namespace {
 
 constexpr Size PageSize = {1022, 958};  // four pages, each with a border, fit in one atlas
 // Limits on the pages that hold one large glyph each. The newest page is always kept, even if it exceeds them.
-constexpr int OwnPages = 8;
-constexpr int64_t MostOwnPixels = 32 << 20;
+constexpr int DedicatedPages = 8;
+constexpr int64_t MaxDedicatedPixels = 32 << 20;
 
 struct Page {
     int texture = -1;
@@ -27,19 +27,19 @@ struct Page {
     ShelfPacker packer{PageSize};
 };
 
-std::array<Page, SharedPages + OwnPages> pages;
+std::array<Page, SharedPages + DedicatedPages> pages;
 int current = 0;  // the shared page that receives new glyphs
 uint64_t uses = 0;
 
-void Restart(Page& page) {
+void ClearPage(Page& page) {
     if (page.texture != -1) DeleteHandle(page.texture);  // pending draws keep the pixels alive
     page.packer = ShelfPacker(PageSize);
     page.lost = 0;
     ++page.generation;
 }
 
-bool MakePage(Page& page, Size size, bool grows) {
-    page.texture = MakeTexture(size, {.persistent = true, .writeOnce = grows}).ValueOr(-1);
+bool MakePage(Page& page, Size size, bool writeOnce) {
+    page.texture = MakeTexture(size, {.persistent = true, .writeOnce = writeOnce}).ValueOr(-1);
     if (page.texture == -1) return false;
     page.size = size;
     SetHandleDeleteNotify(page.texture, &page.texture);
@@ -48,27 +48,27 @@ bool MakePage(Page& page, Size size, bool grows) {
 }
 
 void Delete(Page& page) {
-    Restart(page);
+    ClearPage(page);
     page.lastUse = 0;
 }
 
 // Allocates space on a shared page and returns the page's index, or -1 if out of memory.
 int FindSharedPage(Size size, Point& position) {
-    const auto take = [&](Page& page) {
+    const auto allocate = [&](Page& page) {
         const auto location = page.texture == -1 || page.lost ? std::nullopt : page.packer.Allocate(size);
         if (location) position = *location;
         return location.has_value();
     };
-    if (take(pages[current])) return current;
+    if (allocate(pages[current])) return current;
     // Evict the least recently used page. Unused pages are chosen first.
     current = int(std::min_element(pages.begin(), pages.begin() + SharedPages,
                                    [](const Page& a, const Page& b) { return a.lastUse < b.lastUse; }) -
                   pages.begin());
-    Restart(pages[current]);
-    return MakePage(pages[current], PageSize, true) && take(pages[current]) ? current : -1;
+    ClearPage(pages[current]);
+    return MakePage(pages[current], PageSize, true) && allocate(pages[current]) ? current : -1;
 }
 
-int MakeOwnPage(Size size) {
+int MakeDedicatedPage(Size size) {
     const auto pixels = [](Size s) { return int64_t{s.width} * s.height; };
     for (;;) {
         Page *free = nullptr, *oldest = nullptr;
@@ -81,8 +81,8 @@ int MakeOwnPage(Size size) {
             sum += pixels(page.size);
             if (!oldest || page.lastUse < oldest->lastUse) oldest = &page;
         }
-        if (free && (sum <= MostOwnPixels || !oldest)) {
-            Restart(*free);
+        if (free && (sum <= MaxDedicatedPixels || !oldest)) {
+            ClearPage(*free);
             return MakePage(*free, size, false) ? int(free - pages.data()) : -1;
         }
         Delete(*oldest);
@@ -96,12 +96,12 @@ bool GlyphFitsPage(Size size) { return size.width <= PageSize.width && size.heig
 GlyphLocation PlaceGlyph(const ImageView& image) {
     const Size size = {image.width, image.height};
     Point position;
-    const int number = GlyphFitsPage(size) ? FindSharedPage(size, position) : MakeOwnPage(size);
-    if (number < 0) return {};
-    Page& page = pages[number];
+    const int index = GlyphFitsPage(size) ? FindSharedPage(size, position) : MakeDedicatedPage(size);
+    if (index < 0) return {};
+    Page& page = pages[index];
     page.lastUse = ++uses;
     if (!WriteTexture(page.texture, position, image)) return {};
-    return {number, page.generation, position};
+    return {index, page.generation, position};
 }
 
 int GetGlyphTexture(const GlyphLocation& location) {
@@ -112,7 +112,7 @@ int GetGlyphTexture(const GlyphLocation& location) {
 }
 
 void ClearGlyphPages() {
-    for (Page& page : pages) Restart(page);
+    for (Page& page : pages) ClearPage(page);
 }
 
 void DeleteGlyphPages() {

@@ -75,8 +75,8 @@ Plane StampOutline(Plane& glyph, const std::vector<int>& stamp, uint8_t full, Co
             for (left = right - 1; value == full && left > outline && from[left - 1] == full;) --left;
             if (!value) continue;
             for (int dy = -outline; dy <= outline; ++dy) {
-                const int reach = stamp[dy + outline], length = right - left + 2 * reach;
-                uint8_t* to = result.Row(y + dy) + left - reach;
+                const int halfWidth = stamp[dy + outline], length = right - left + 2 * halfWidth;
+                uint8_t* to = result.Row(y + dy) + left - halfWidth;
                 if (value == full)
                     std::fill_n(to, length, full);
                 else
@@ -118,12 +118,12 @@ LineMetrics MeasureLine(const platform::FaceMetrics& face, int size, int stepsPe
     // until the characters alone are that high. Font metrics can't be trusted, so the em is at most four times `size`.
     const double steps = double(std::max(size, face.fixedSize)) * stepsPerPixel;
     const double line = std::max(face.ascent + face.descent, 1);
-    const bool grows = line + face.lineGap > face.unitsPerEm && face.lineGap < face.unitsPerEm;
-    const double scale = steps / std::max(grows ? face.unitsPerEm - face.lineGap : line, face.unitsPerEm / 4.0);
+    const bool isEnlarged = line + face.lineGap > face.unitsPerEm && face.lineGap < face.unitsPerEm;
+    const double scale = steps / std::max(isEnlarged ? face.unitsPerEm - face.lineGap : line, face.unitsPerEm / 4.0);
     const auto pixels = [&](double value) { return int(std::floor(value / stepsPerPixel + 1e-6)); };
     return {{.stepsPerPixel = stepsPerPixel,
              .em = std::max(int(std::lround(face.unitsPerEm * scale)), 1),
-             .baseLine = int(std::lround(face.ascent * scale))},
+             .baseline = int(std::lround(face.ascent * scale))},
             pixels(line * scale) + 1,
             pixels(line * scale - steps)};
 }
@@ -131,15 +131,15 @@ LineMetrics MeasureLine(const platform::FaceMetrics& face, int size, int stepsPe
 GlyphSet::GlyphSet(const FontSettings& style, bool inTexture) : GlyphSet(style, inTexture, OpenFace(style)) {}
 
 GlyphSet::GlyphSet(const FontSettings& style, bool inTexture, const SizedFace& face, bool isVertical)
-    : style(style), inTexture(inTexture), isVertical(isVertical), sized(face) {
+    : style(style), inTexture(inTexture), isVertical(isVertical), sizedFace(face) {
     if (HasOutline()) outlineStamp = MakeStamp(style.outline);
     outlineWidth = int(outlineStamp.size()) / 2;
-    height = sized.line.height + 2 * outlineWidth;
+    height = sizedFace.line.height + 2 * outlineWidth;
     height += height % 2;
 }
 
 GlyphSet& GlyphSet::Vertical() {
-    if (!vertical) vertical = std::make_unique<GlyphSet>(style, inTexture, sized, true);
+    if (!vertical) vertical = std::make_unique<GlyphSet>(style, inTexture, sizedFace, true);
     return *vertical;
 }
 
@@ -168,16 +168,16 @@ const Glyph& GlyphSet::Find(char32_t code, char32_t selector) {
 int GlyphSet::Kerning(char32_t first, char32_t second) const {
     using platform::VerticalOrientation;
     if (isVertical && IsUpright() && platform::GetVerticalOrientation(first) != VerticalOrientation::Rotated) return 0;
-    const auto& [face, line] = sized;
+    const auto& [face, line] = sizedFace;
     const int units = face->Kerning(first, second);
     const int steps = line.glyph.stepsPerPixel;
     return units ? int((int64_t{units} * line.glyph.em / face->metrics.unitsPerEm + steps / 4) / steps) : 0;
 }
 
 bool GlyphSet::Render(char32_t code, char32_t selector, platform::GlyphBitmap& bitmap) const {
-    platform::GlyphSize size = sized.line.glyph;
+    platform::GlyphSize size = sizedFace.line.glyph;
     size.vertical = isVertical && IsUpright();
-    if (!sized.face->Render(code, selector, size, bitmap)) return false;
+    if (!sizedFace.face->Render(code, selector, size, bitmap)) return false;
     const auto pixels = [steps = size.stepsPerPixel](int value) { return (value + steps / 4) / steps; };
     // An upright glyph's `left` is relative to the centre of the column.
     if (bitmap.upright) bitmap.left += (LineAdvance() - 2 * outlineWidth) * size.stepsPerPixel / 2;
@@ -199,7 +199,7 @@ Glyph GlyphSet::Make(char32_t code, char32_t selector) {
     Glyph glyph{.advance = int16_t(bitmap.advance + 2 * outlineWidth)};
     if (bitmap.coverage.empty() || code == U' ' || code == U'\u3000') return glyph;  // some fonts have visible spaces
     glyph.x = int16_t(bitmap.left);
-    glyph.y = int16_t(bitmap.top - (bitmap.upright ? 0 : sized.line.topOffset / 2));
+    glyph.y = int16_t(bitmap.top - (bitmap.upright ? 0 : sizedFace.line.topOffset / 2));
     glyph.width = int16_t(bitmap.width + 2 * outlineWidth);
     glyph.height = int16_t(bitmap.height + 2 * outlineWidth);
     if (isVertical && !bitmap.upright) {

@@ -62,12 +62,12 @@ public:
 
     const FontSettings style;
     const bool inTexture, isVertical;
-    const SizedFace sized;
+    const SizedFace sizedFace;
 
     bool IsSmooth() const { return style.smoothing != Smoothing::None; }
     bool HasOutline() const { return style.outline > 0; }
     bool IsUpright() const { return style.face.starts_with('@'); }  // applies to vertical text
-    int LineAdvance() const { return height - sized.line.topOffset; }
+    int LineAdvance() const { return height - sizedFace.line.topOffset; }
     bool FitsTexture() const;
 
 private:

@@ -37,7 +37,7 @@ inline TextCharacter ReadCharacter(std::string_view text, size_t& position) {
 }
 
 // Maximum text extent, in pixels. Characters beyond it overlap, far off screen.
-constexpr int LongestText = 1 << 28;
+constexpr int MaxTextExtent = 1 << 28;
 
 // Calls visit(glyph, position) for each visible character, where `position` is the top-left corner of its bitmap
 // relative to the text's origin. Returns the size of the text.
@@ -59,7 +59,7 @@ Size LayoutText(const Font& font, std::string_view text, bool vertical, Visit vi
         next = ReadCharacter(text, position);
         if (character.code == '\n') {
             pen = 0;
-            line = std::min(line + lineAdvance, LongestText);
+            line = std::min(line + lineAdvance, MaxTextExtent);
             continue;
         }
         const Glyph* image = findImage(character);
@@ -68,10 +68,10 @@ Size LayoutText(const Font& font, std::string_view text, bool vertical, Visit vi
             visit(glyph, vertical ? Point{glyph.x - line, glyph.y + pen} : Point{glyph.x + pen, glyph.y + line});
         pen += glyph.advance + font.settings.spacing;
         if (next.code && !image && !findImage(next)) pen += glyphs.Kerning(character.code, next.code);
-        pen = std::clamp(pen, -LongestText, LongestText);
+        pen = std::clamp(pen, -MaxTextExtent, MaxTextExtent);
         longest = std::max(longest, pen);
     }
-    const int across = std::min(line + lineAdvance, LongestText);
+    const int across = std::min(line + lineAdvance, MaxTextExtent);
     return vertical ? Size{across, longest} : Size{longest, across};
 }
 

@@ -25,7 +25,7 @@ uint32_t Mix(uint32_t glyphLevel, uint32_t outlineLevel, uint32_t text, uint32_t
 }
 
 // Returns the colour for each byte value in Glyph::levels.
-std::array<uint32_t, 256> ListColors(const GlyphSet& glyphs, uint32_t text, uint32_t outline) {
+std::array<uint32_t, 256> MakeColorTable(const GlyphSet& glyphs, uint32_t text, uint32_t outline) {
     std::array<uint32_t, 256> colors;
     for (uint32_t value = 0; value < 256; ++value) {
         if (!glyphs.IsSmooth())
@@ -73,7 +73,7 @@ void DrawTextInMemory(const Font& font, std::string_view text, PointF at, const 
         MemoryGlyph& memoryGlyph = glyphs.emplace_back(at, Size{glyph.width, glyph.height}, glyph.levels.data());
         if (glyph.texture != -1) memoryGlyph.pixels = images.emplace_back(ReadInlineImage(glyph, color)).data();
     });
-    const auto colors = ListColors(*font.glyphs, color, Tinted(style.outline, ink));
+    const auto colors = MakeColorTable(*font.glyphs, color, Tinted(style.outline, ink));
     ink.tint = Ink().tint;  // the tint is already applied to the colours
     DrawMemoryGlyphs({glyphs, colors}, {.at = at, .angle = style.angle, .scale = style.scale, .pivot = style.centre},
                      ink);

@@ -41,11 +41,11 @@ struct TextureImage {
     TextureFormat format = TextureFormat::ARGB8;
     bool renderTarget = false, dynamic = false, writeOnce = false;  // see TextureOptions
     bool cube = false;                                              // cube map; only shaders can sample it
-    int levels = 1;         // number of mipmap levels, including the full-size image
-    bool asInFile = false;  // the next write may stay compressed, and includes all levels and faces
-    int samples = 1;        // see TextureOptions
-    bool wipe = false;      // wipe image: its values act as alpha; one byte per pixel in the software renderer
-    int movie = -1;         // handle of the movie that supplies the pixels, or -1
+    int levels = 1;                      // number of mipmap levels, including the full-size image
+    bool nextWriteHasAllLevels = false;  // it also has all cube map faces, and may stay compressed
+    int samples = 1;                     // see TextureOptions
+    bool wipe = false;  // wipe image: its values act as alpha; one byte per pixel in the software renderer
+    int movie = -1;     // handle of the movie that supplies the pixels, or -1
     std::shared_ptr<const PixelSource> source;  // see restore.h; null if no source is kept
     bool changed = false;                       // the pixels have changed since they were read from `source`
 
@@ -63,11 +63,11 @@ struct Texture {
     static constexpr HandleType Type = HandleType::Texture;
     std::shared_ptr<TextureImage> image;
     Size size;
-    PointF corner;            // offset in the image; fractional only if it was created that way
+    PointF offset;            // position in the image; fractional only if it was created that way
     bool persistent = false;  // see TextureOptions
-    int* lost = nullptr;
+    int* lostFlag = nullptr;
     // Returns the texture's area of the image, in whole pixels.
-    Rect Pixels() const { return AreaAt({int(corner.x), int(corner.y)}, size); }
+    Rect AreaInImage() const { return AreaAt({int(offset.x), int(offset.y)}, size); }
     ~Texture();
 };
 
@@ -122,9 +122,9 @@ struct BackEnd {
     bool (*filterTexture)(const FilterJob& job);             // returns false to make filters.cpp fall back to the CPU
 
     // Called when the corresponding draw setting changes (GetDrawSettings).
-    void (*setScreen)(Texture* screen, int face, int level);  // null means the screen
+    void (*setRenderTarget)(Texture* texture, int face, int level);  // null means the screen
     void (*setArea)();
-    void (*setSecondTexture)();  // also called for the mask flag, added colour, alpha test and depth
+    void (*updateDrawSettings)();  // called for the second texture, mask flag, added colour, alpha test and depth
 
     // Draws. `part` is in texture pixels and is always inside the texture. The second texture is positioned relative to
     // the whole texture.
@@ -167,9 +167,9 @@ inline Texture* FindSecondTexture() {
 // How the screen is displayed in the window.
 struct Appearance {
     Rect area;
-    bool smooth = false;   // scaled with linear filtering
-    unsigned exposed = 0;  // changes whenever the window's contents are lost
-    bool hidden = false;   // the window is minimised: frames are drawn but not presented
+    bool smooth = false;       // scaled with linear filtering
+    unsigned exposeCount = 0;  // changes whenever the window's contents are lost
+    bool hidden = false;       // the window is minimised: frames are drawn but not presented
     bool operator==(const Appearance&) const = default;
 };
 Appearance GetAppearance();

@@ -31,8 +31,8 @@ static struct {
 } state3D;
 
 const Scene& GetScene() {
-    static const Scene first;
-    return graphics.settings.scene ? *graphics.settings.scene : first;
+    static const Scene defaultScene;
+    return graphics.settings.scene ? *graphics.settings.scene : defaultScene;
 }
 void ChangeScene(const std::function<void(Scene&)>& change) {
     const auto changed = std::make_shared<Scene>(GetScene());
@@ -64,7 +64,7 @@ static Matrix4D GetShadowView(const ShadowMap& map) {
               {-(low.x + high.x) / 2 * sx, -(low.y + high.y) / 2 * sy, -low.z * sz, 1}}}};
 }
 
-static Camera MakeFirstCamera() {
+static Camera MakeDefaultCamera() {
     const double width = graphics.targetSize.width, height = graphics.targetSize.height;
     const double distance = height / 2 / 0.57735026;  // the tangent of half the field of view
     const VectorD eye = {width / 2, height / 2, -distance};
@@ -74,7 +74,7 @@ static Camera MakeFirstCamera() {
 }
 
 Camera GetCamera() {
-    Camera camera = GetScene().camera ? *GetScene().camera : MakeFirstCamera();
+    Camera camera = GetScene().camera ? *GetScene().camera : MakeDefaultCamera();
     if (const ShadowMap* map = FindRenderedMap()) {  // a shadow map is rendered from the light's point of view
         camera.view = GetShadowView(*map);
         camera.viewport =
@@ -126,10 +126,12 @@ static Matrix4D GetCameraToScreen(const Camera& camera) {
 Matrix4D GetCameraToScreen() { return GetCameraToScreen(GetCamera()); }
 
 // Returns the transform from pixels to clip space.
-static Matrix4D GetScreenToTarget(Size size) {
+static Matrix4D GetScreenToClipSpace(Size size) {
     return {{{{2. / size.width, 0, 0, 0}, {0, -2. / size.height, 0, 0}, {0, 0, 1, 0}, {-1, 1, 0, 1}}}};
 }
-Matrix4D GetCameraToTarget() { return MultiplyMatrix(GetCameraToScreen(), GetScreenToTarget(graphics.targetSize)); }
+Matrix4D GetCameraToClipSpace() {
+    return MultiplyMatrix(GetCameraToScreen(), GetScreenToClipSpace(graphics.targetSize));
+}
 static Matrix4D GetWorldToScreen() {
     const Camera camera = GetCamera();
     return MultiplyMatrix(MultiplyMatrix(camera.world, camera.view), GetCameraToScreen(camera));
@@ -150,13 +152,13 @@ std::optional<VectorD> ProjectScreenToWorldD(const VectorD& point) {
 static bool IsHidden(std::span<const VectorD, 8> corners, const Matrix4D& toScreen) {
     const Rect& area = graphics.settings.area;
     if (area.IsEmpty()) return false;  // no area to test against, e.g. on a shadow map
-    int beyond = 63;
+    int outsidePlanes = 63;
     for (const VectorD& corner : corners) {
         const auto [x, y, z, w] = TransformVector(corner, toScreen);
-        beyond &= (x < area.left * w) | (x > area.right * w) << 1 | (y < area.top * w) << 2 |
-                  (y > area.bottom * w) << 3 | (z < 0) << 4 | (z > w) << 5;
+        outsidePlanes &= (x < area.left * w) | (x > area.right * w) << 1 | (y < area.top * w) << 2 |
+                         (y > area.bottom * w) << 3 | (z < 0) << 4 | (z > w) << 5;
     }
-    return beyond != 0;
+    return outsidePlanes != 0;
 }
 bool IsBoxOutsideViewFrustum(std::span<const VectorD, 8> corners) { return IsHidden(corners, GetWorldToScreen()); }
 bool IsBoxHidden(const VectorD& lowest, const VectorD& highest, const Matrix4D& toScreen) {
@@ -226,7 +228,7 @@ static void CollectLights(SceneView& view) {
         ForEachHandle<Light>([&](int, const Light& light) {
             if (!light.enabled || light.kind != kind || count == MaxLights) return;
             state3D.lights[count++] = light;
-            ++view.counts[size_t(Light::Directional - kind)];
+            ++view.lightCounts[size_t(Light::Directional - kind)];
         });
     view.lights = std::span(state3D.lights).first(count);
 }
@@ -236,12 +238,12 @@ static void CollectShadows(SceneView& view) {
     if (maps == std::array<int, 3>{}) return;
     const auto toWorld = InvertMatrix(view.view);
     if (!toWorld) return;
-    static constexpr Matrix4D toPlace = {{{{.5, 0, 0, 0}, {0, -.5, 0, 0}, {0, 0, 1, 0}, {.5, .5, 0, 1}}}};
+    static constexpr Matrix4D toUv = {{{{.5, 0, 0, 0}, {0, -.5, 0, 0}, {0, 0, 1, 0}, {.5, .5, 0, 1}}}};
     for (size_t i = 0; i < view.shadows.size(); ++i) {
         ShadowMap* map = LookupHandle<ShadowMap>(maps[i]);
         if (!map || !map->texture) continue;
         view.shadows[i] = map;
-        view.toShadow[i] = MultiplyMatrix(MultiplyMatrix(*toWorld, GetShadowView(*map)), toPlace);
+        view.toShadow[i] = MultiplyMatrix(MultiplyMatrix(*toWorld, GetShadowView(*map)), toUv);
     }
 }
 
@@ -253,34 +255,36 @@ static void UpdateMovies(const Material& material) {
 }
 
 void RenderMesh(const MeshDraw& mesh, const Material& material) {
-    ShadowMap* into = FindRenderedMap();
-    if (!CanDraw3D() || mesh.count <= 0 || (!into && graphics.settings.area.IsEmpty())) return;
-    if (into && mesh.outline > 0) return;  // an outline encloses its model and would put all of it in shadow
-    if (into && !into->texture) ClearShadowMap(graphics.settings.screen);  // the caller has overwritten the struct
+    ShadowMap* shadowMap = FindRenderedMap();
+    if (!CanDraw3D() || mesh.count <= 0 || (!shadowMap && graphics.settings.area.IsEmpty())) return;
+    if (shadowMap && mesh.outline > 0) return;  // an outline encloses its model and would put all of it in shadow
+    if (shadowMap && !shadowMap->texture)
+        ClearShadowMap(graphics.settings.screen);  // the caller has overwritten the struct
     WaitWhileInactive();
     UpdateMovies(material);
     const Scene& scene = GetScene();
     const Camera camera = GetCamera();
-    const Matrix4D toTarget = GetScreenToTarget(into ? into->size : graphics.targetSize);
+    const Matrix4D screenToClipSpace = GetScreenToClipSpace(shadowMap ? shadowMap->size : graphics.targetSize);
     SceneView view = {.view = camera.view,
-                      .toTarget = mesh.pixels ? toTarget : MultiplyMatrix(GetCameraToScreen(camera), toTarget),
+                      .toClipSpace = mesh.screenSpace ? screenToClipSpace
+                                                      : MultiplyMatrix(GetCameraToScreen(camera), screenToClipSpace),
                       .lighting = scene.lighting,
                       .fog = scene.fog,
-                      .into = into,
+                      .shadowTarget = shadowMap,
                       .extraTargets = FindExtraTargets()};
-    if (!into && !mesh.pixels && material.kind != Material::Unlit && scene.lighting)
+    if (!shadowMap && !mesh.screenSpace && material.kind != Material::Unlit && scene.lighting)
         CollectLights(view), CollectShadows(view);
     graphics.backEnd->renderMesh(mesh, material, view);
 }
 
-static MeshBuffer* Lend(MeshBuffer& buffer, std::span<const std::byte> content) {
+static MeshBuffer* CopyToScratch(MeshBuffer& buffer, std::span<const std::byte> content) {
     if (buffer.bytes.size() < content.size()) buffer.bytes.resize(std::max(content.size(), buffer.bytes.size() * 2));
     buffer.Write(0, content);
     return &buffer;
 }
 
 template <class Element>
-static std::span<const Element> View(const MeshBuffer& buffer) {
+static std::span<const Element> ElementsOf(const MeshBuffer& buffer) {
     return {reinterpret_cast<const Element*>(buffer.bytes.data()), buffer.bytes.size() / sizeof(Element)};
 }
 static uint32_t FindHighest(std::span<const uint32_t> indices) {
@@ -295,30 +299,31 @@ void DrawVertices3D(const VertexList3D& list, const Material& material) {
     IndexBuffer* indices = LookupHandle<IndexBuffer>(list.indexBuffer);
     if ((list.vertexBuffer > 0 && !vertices) || (list.indexBuffer > 0 && !indices)) return;
 
-    const size_t vertexCount = vertices ? View<Vertex3D>(vertices->data).size() : list.vertices.size();
-    const std::span<const uint32_t> named = indices ? View<uint32_t>(indices->data) : list.indices;
-    const bool indexed = indices || !named.empty();
-    const size_t all = indexed ? named.size() : vertexCount;
+    const size_t vertexCount = vertices ? ElementsOf<Vertex3D>(vertices->data).size() : list.vertices.size();
+    const std::span<const uint32_t> indexValues = indices ? ElementsOf<uint32_t>(indices->data) : list.indices;
+    const bool indexed = indices || !indexValues.empty();
+    const size_t all = indexed ? indexValues.size() : vertexCount;
     if (list.first < 0 || size_t(list.first) > all) return;
     const size_t first = size_t(list.first), count = list.count < 0 ? all - first : size_t(list.count);
     if (count == 0 || count > all - first) return;
     if (indexed) {
         // Buffers persist between draws, so each is scanned only once.
-        if (indices && !indices->highest) indices->highest = FindHighest(named);
-        const bool sound = indices && *indices->highest < vertexCount;
-        if (!sound && FindHighest(named.subspan(first, count)) >= vertexCount) return;
+        if (indices && !indices->highest) indices->highest = FindHighest(indexValues);
+        const bool allValid = indices && *indices->highest < vertexCount;
+        if (!allValid && FindHighest(indexValues.subspan(first, count)) >= vertexCount) return;
     }
 
-    const Camera camera = list.pixels ? Camera() : GetCamera();
+    const Camera camera = list.screenSpace ? Camera() : GetCamera();
     const Matrix4D matrix = MultiplyMatrix(camera.world, camera.view);
-    MeshDraw mesh = {.vertices = vertices ? &vertices->data : Lend(state3D.vertices, std::as_bytes(list.vertices)),
-                     .first = int(first),
-                     .count = int(count),
-                     .primitive = list.primitive,
-                     .matrices = {&matrix, 1},
-                     .pixels = list.pixels,
-                     .textureTransform = &list.textureTransform};
-    if (indexed) mesh.indices = indices ? &indices->data : Lend(state3D.indices, std::as_bytes(list.indices));
+    MeshDraw mesh = {
+        .vertices = vertices ? &vertices->data : CopyToScratch(state3D.vertices, std::as_bytes(list.vertices)),
+        .first = int(first),
+        .count = int(count),
+        .primitive = list.primitive,
+        .matrices = {&matrix, 1},
+        .screenSpace = list.screenSpace,
+        .textureTransform = &list.textureTransform};
+    if (indexed) mesh.indices = indices ? &indices->data : CopyToScratch(state3D.indices, std::as_bytes(list.indices));
     RenderMesh(mesh, material);
 }
 

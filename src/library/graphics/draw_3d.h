@@ -160,7 +160,7 @@ struct VertexList3D {
     int vertexBuffer = 0, indexBuffer = 0;
     int first = 0, count = -1;  // range of indices, or of vertices if unindexed; -1 means the rest
     PrimitiveType primitive = PrimitiveType::Triangles;
-    bool pixels = false;            // positions are screen pixels, y down; ignores the camera, lights and fog
+    bool screenSpace = false;       // positions are screen pixels, y down; ignores the camera, lights and fog
     Matrix4 textureTransform = {};  // transforms the coordinates in Material::texture, as (u, v, 1, 1)
 };
 // Draws a vertex list. Draws nothing if it refers to a vertex or buffer that doesn't exist.
@@ -180,8 +180,8 @@ struct ShadowMap {
     Size size = {};
     VectorD direction = {0, -1, 0};
     VectorD lowest = {}, highest = {};  // opposite corners of the region
-    // A shadow starts at a depth of `bias` behind the nearest surface and fades in over a further depth of `edge`.
-    float bias = .002f, edge = .0007f;
+    // A shadow starts at a depth of `bias` behind the nearest surface and fades in over a further `fadeDepth`.
+    float bias = .002f, fadeDepth = .0007f;
     // Width of soft shadow edges in texels of the map, at most 8. Objects within that distance of a surface cast no
     // shadow on it. Set this, the direction and the region before rendering the map.
     float blur = 0;

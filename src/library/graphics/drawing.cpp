@@ -36,7 +36,7 @@ static RectF Mirrored(RectF destination, Flip flip) {
     if (flip.y) std::swap(destination.top, destination.bottom);
     return destination;
 }
-static RectF PlaceAt(PointF at, float width, float height) { return {at.x, at.y, at.x + width, at.y + height}; }
+static RectF RectAt(PointF at, float width, float height) { return {at.x, at.y, at.x + width, at.y + height}; }
 
 static bool HasSize(const RectF& destination) {  // returns false if the width or height is zero or NaN
     return std::islessgreater(destination.left, destination.right) &&
@@ -48,16 +48,16 @@ static void DrawWhole(Texture& texture, Ink ink, const RectF& destination) {
 }
 // Stretches `part` over `destination`, omitting any of it that is outside the texture.
 static void DrawPartOf(Texture& texture, Ink ink, const Rect& part, RectF destination) {
-    Rect seen = part;
-    ClipRectToRect(seen, {0, 0, texture.size.width, texture.size.height});
-    if (seen.IsEmpty() || !HasSize(destination)) return;
-    if (seen != part) {
-        const RectF all = part, rest = seen;
+    Rect clipped = part;
+    ClipRectToRect(clipped, {0, 0, texture.size.width, texture.size.height});
+    if (clipped.IsEmpty() || !HasSize(destination)) return;
+    if (clipped != part) {
+        const RectF all = part, kept = clipped;
         const float x = destination.Width() / all.Width(), y = destination.Height() / all.Height();
-        destination = {destination.left + (rest.left - all.left) * x, destination.top + (rest.top - all.top) * y,
-                       destination.left + (rest.right - all.left) * x, destination.top + (rest.bottom - all.top) * y};
+        destination = {destination.left + (kept.left - all.left) * x, destination.top + (kept.top - all.top) * y,
+                       destination.left + (kept.right - all.left) * x, destination.top + (kept.bottom - all.top) * y};
     }
-    graphics.backEnd->drawImage(texture, ink, seen, destination);
+    graphics.backEnd->drawImage(texture, ink, clipped, destination);
 }
 
 void DrawTexture(int texture, PointF at, Ink ink, Flip flip) {
@@ -67,7 +67,7 @@ void DrawTexture(int texture, PointF at, Ink ink, Flip flip) {
     if (flip == Flip{})
         graphics.backEnd->drawPlain(*data, ink, {0, 0, width, height}, at);
     else
-        DrawWhole(*data, ink, Mirrored(PlaceAt(at, float(width), float(height)), flip));
+        DrawWhole(*data, ink, Mirrored(RectAt(at, float(width), float(height)), flip));
 }
 void DrawStretched(int texture, RectF destination, Ink ink) {
     if (Texture* data = LookupForDrawing(texture)) DrawWhole(*data, ink, destination);
@@ -87,7 +87,7 @@ void DrawPart(int texture, Rect part, PointF at, Ink ink, Flip flip) {
     if (!data || part.IsEmpty()) return;
     if (flip == Flip{}) return DrawPlainPart(*data, ink, part, at);
     const RectF all = part;
-    DrawPartOf(*data, ink, part, Mirrored(PlaceAt(at, all.Width(), all.Height()), flip));
+    DrawPartOf(*data, ink, part, Mirrored(RectAt(at, all.Width(), all.Height()), flip));
 }
 void DrawParts(int texture, std::span<const TexturePart> parts, Ink ink) {
     Texture* data = LookupForDrawing(texture);
@@ -107,35 +107,35 @@ void DrawQuad(int texture, const Corners& corners, Ink ink) {
 
 void DrawRotated(int texture, const Rotation& rotation, Ink ink) {
     Texture* data = LookupForDrawing(texture);
-    const auto& [at, angle, scale, wanted, flip, fast] = rotation;
+    const auto& [at, angle, scale, customPivot, flip, fast] = rotation;
     if (!data || scale.x == 0 || scale.y == 0) return;
-    if (!wanted && scale.x == scale.y) return graphics.backEnd->drawRotated(*data, ink, rotation);
+    if (!customPivot && scale.x == scale.y) return graphics.backEnd->drawRotated(*data, ink, rotation);
 
     // Only an image that is both rotated and scaled needs a general quad.
     const float width = float(data->size.width), height = float(data->size.height);
-    const PointF centre = {width * .5f, height * .5f}, pivot = wanted.value_or(centre);
+    const PointF centre = {width * .5f, height * .5f}, pivot = customPivot.value_or(centre);
     if (angle == 0) {
         // Exactly halfway between two pixels, rounding errors would duplicate some texels and drop others.
         const bool exact = scale == PointF{1, 1} && !ink.smooth;
-        const auto whole = [exact](float side) {
+        const auto snapHalf = [exact](float side) {
             return exact && std::abs(side - std::floor(side) - .5f) < .001f ? std::trunc(side) : side;
         };
-        const PointF corner = {whole(at.x - pivot.x * scale.x), whole(at.y - pivot.y * scale.y)};
-        return DrawWhole(*data, ink, Mirrored(PlaceAt(corner, width * scale.x, height * scale.y), flip));
+        const PointF corner = {snapHalf(at.x - pivot.x * scale.x), snapHalf(at.y - pivot.y * scale.y)};
+        return DrawWhole(*data, ink, Mirrored(RectAt(corner, width * scale.x, height * scale.y), flip));
     }
     if (scale == PointF{1, 1} && pivot == centre) return graphics.backEnd->drawRotated(*data, ink, rotation);
     float sine, cosine;
     SinCos(float(angle), fast, sine, cosine);
-    const auto place = [&](float x, float y) -> PointF {
+    const auto rotate = [&](float x, float y) -> PointF {
         return {rotation.at.x + x * cosine - y * sine, rotation.at.y + x * sine + y * cosine};
     };
     if (scale == PointF{1, 1}) {
-        const PointF middle = place(centre.x - pivot.x, centre.y - pivot.y);
+        const PointF middle = rotate(centre.x - pivot.x, centre.y - pivot.y);
         return graphics.backEnd->drawRotated(*data, ink, {.at = middle, .angle = angle, .flip = flip, .fast = fast});
     }
     const float left = -pivot.x * scale.x, right = (width - pivot.x) * scale.x;
     const float top = -pivot.y * scale.y, bottom = (height - pivot.y) * scale.y;
-    Corners corners = {place(left, top), place(right, top), place(right, bottom), place(left, bottom)};
+    Corners corners = {rotate(left, top), rotate(right, top), rotate(right, bottom), rotate(left, bottom)};
     if (flip.x) std::swap(corners[0], corners[1]), std::swap(corners[2], corners[3]);
     if (flip.y) std::swap(corners[0], corners[3]), std::swap(corners[1], corners[2]);
     graphics.backEnd->drawQuad(*data, ink, corners);
@@ -196,13 +196,13 @@ void DrawQuads(int texture, std::span<const TextureQuad> quads, Ink ink) {
 }
 
 // Vertex lists. Points and lines are drawn pixel by pixel, each pixel with its own ink.
-static void DrawPixel(Texture* texture, Point at, PointF part, Color color, Ink ink) {
+static void DrawPixel(Texture* texture, Point at, PointF texturePosition, Color color, Ink ink) {
     if (ink.blend == Blend::Copy) ink.blend = Blend::Mix, ink.opacity = 255;  // so that the colour's alpha applies
     ink.opacity = ink.opacity * color.alpha / 255;
     if (!texture) return DrawBox(AreaAt(at, {1, 1}), {color.red, color.green, color.blue}, ink);
     const int factors[] = {color.red, color.green, color.blue};
     for (size_t i = 0; i < 3; ++i) ink.tint[i] = ink.tint[i] * factors[i] / 255;
-    const auto [x, y] = ToPixel(part);
+    const auto [x, y] = ToPixel(texturePosition);
     const Point texel = {std::clamp(x, 0, texture->size.width - 1), std::clamp(y, 0, texture->size.height - 1)};
     graphics.backEnd->drawPlain(*texture, ink, AreaAt(texel, {1, 1}), at);
 }
@@ -211,15 +211,15 @@ static void DrawColoredLine(Texture* texture, const ScreenVertex& from, const Sc
     const Point first = ToPixel(from.at), last = ToPixel(to.at);
     const double width = double(last.x) - first.x, height = double(last.y) - first.y;
     const bool wide = std::abs(width) >= std::abs(height);
-    WalkLine(first, last, graphics.settings.area, [&](const Rect& run) {
+    RasterizeLine(first, last, graphics.settings.area, [&](const Rect& run) {
         for (int y = run.top; y < run.bottom; ++y)
             for (int x = run.left; x < run.right; ++x) {
-                const double way = wide ? (double(x) - first.x) / width : (double(y) - first.y) / height;
-                const auto between = [way](float a, float b) { return a + float(way) * (b - a); };
-                const auto color = [&](uint8_t a, uint8_t b) { return uint8_t(between(a, b) + .5f); };
+                const double fraction = wide ? (double(x) - first.x) / width : (double(y) - first.y) / height;
+                const auto lerp = [fraction](float a, float b) { return a + float(fraction) * (b - a); };
+                const auto color = [&](uint8_t a, uint8_t b) { return uint8_t(lerp(a, b) + .5f); };
                 const Color &a = from.color, &b = to.color;
                 DrawPixel(
-                    texture, {x, y}, {between(from.part.x, to.part.x), between(from.part.y, to.part.y)},
+                    texture, {x, y}, {lerp(from.texel.x, to.texel.x), lerp(from.texel.y, to.texel.y)},
                     {color(a.red, b.red), color(a.green, b.green), color(a.blue, b.blue), color(a.alpha, b.alpha)},
                     ink);
             }
@@ -234,7 +234,7 @@ void DrawVertices(int texture, std::span<const ScreenVertex> vertices, Primitive
     switch (type) {
         case PrimitiveType::Points:
             for (const ScreenVertex& vertex : vertices)
-                DrawPixel(data, ToPixel(vertex.at), vertex.part, vertex.color, ink);
+                DrawPixel(data, ToPixel(vertex.at), vertex.texel, vertex.color, ink);
             return;
         case PrimitiveType::Lines:
         case PrimitiveType::LineStrip:
@@ -288,20 +288,20 @@ static void DrawAreas(Color color, Ink ink, const Walk& walk) {
     flush();
 }
 
-static void Order(Rect& area) {
+static void NormalizeRect(Rect& area) {
     if (area.left > area.right) std::swap(area.left, area.right);
     if (area.top > area.bottom) std::swap(area.top, area.bottom);
 }
 
 void DrawBox(Rect area, Color color, Ink ink) {
     if (CanSkipDraw()) return;
-    Order(area);
+    NormalizeRect(area);
     ClipRectToRect(area, graphics.settings.area);
     if (!area.IsEmpty()) graphics.backEnd->fillAreas({&area, 1}, color, ink);
 }
 
 void DrawBoxOutline(Rect area, Color color, Ink ink) {
-    Order(area);
+    NormalizeRect(area);
     const auto [left, top, right, bottom] = area;
     if (area.IsEmpty()) return;
     // Avoid drawing any pixel twice, even when opposite sides touch.
@@ -310,16 +310,16 @@ void DrawBoxOutline(Rect area, Color color, Ink ink) {
                           {left, lower, right, bottom},
                           {left, upper, inner, lower},
                           {std::max(right - 1, inner), upper, right, lower}};
-    DrawAreas(color, ink, [&](const Rect& seen, const auto& add) {
+    DrawAreas(color, ink, [&](const Rect& clip, const auto& add) {
         for (Rect side : sides) {
-            ClipRectToRect(side, seen);
+            ClipRectToRect(side, clip);
             if (!side.IsEmpty()) add(side);
         }
     });
 }
 
 // Draws a slanted shape as two triangles. The GPU rasterises it only on multisampled render targets.
-static void DrawTriangles(const Corners& corners, Color color, Ink ink) {
+static void DrawSolidQuad(const Corners& corners, Color color, Ink ink) {
     if (CanSkipDraw()) return;
     if (graphics.backEnd->fillQuad && graphics.target && graphics.target->image->samples > 1)
         return graphics.backEnd->fillQuad(corners, color, ink);
@@ -329,17 +329,17 @@ static void DrawTriangles(const Corners& corners, Color color, Ink ink) {
     // Apply the tint to the colour here, so that the result matches an image drawn with the same ink.
     const auto [red, green, blue] = std::exchange(ink.tint, Ink().tint);
     color = {uint8_t(color.red * red / 255), uint8_t(color.green * green / 255), uint8_t(color.blue * blue / 255)};
-    DrawAreas(color, ink, [&](const Rect& seen, const auto& add) { WalkTriangles(triangles, seen, add); });
+    DrawAreas(color, ink, [&](const Rect& clip, const auto& add) { RasterizeTriangles(triangles, clip, add); });
 }
 
 void DrawLine(Point from, Point to, Color color, Ink ink, int thickness) {
     if (thickness <= 1)
-        return DrawAreas(color, ink, [&](const Rect& seen, const auto& add) { WalkLine(from, to, seen, add); });
+        return DrawAreas(color, ink, [&](const Rect& clip, const auto& add) { RasterizeLine(from, to, clip, add); });
     if (from == to) return;
     // Axis-aligned lines are drawn as boxes.
-    const int64_t side = thickness / 2;
+    const int64_t half = thickness / 2;
     const auto around = [&](int middle) {
-        return std::pair(ClampToInt(middle - side), ClampToInt(middle - side + thickness));
+        return std::pair(ClampToInt(middle - half), ClampToInt(middle - half + thickness));
     };
     if (from.x == to.x) {
         const auto [left, right] = around(from.x);
@@ -352,31 +352,34 @@ void DrawLine(Point from, Point to, Color color, Ink ink, int thickness) {
     const float dx = float(int64_t{to.x} - from.x), dy = float(int64_t{to.y} - from.y);
     const float k = float(thickness) * .5f / std::sqrt(dx * dx + dy * dy), x = dy * k, y = -dx * k;
     const PointF a = from, b = to;
-    DrawTriangles({{{a.x + x, a.y + y}, {b.x + x, b.y + y}, {b.x - x, b.y - y}, {a.x - x, a.y - y}}}, color, ink);
+    DrawSolidQuad({{{a.x + x, a.y + y}, {b.x + x, b.y + y}, {b.x - x, b.y - y}, {a.x - x, a.y - y}}}, color, ink);
 }
 
 void DrawTriangle(const std::array<Point, 3>& corners, Color color, Ink ink) {
-    DrawTriangles({corners[0], corners[1], corners[2], corners[2]}, color, ink);
+    DrawSolidQuad({corners[0], corners[1], corners[2], corners[2]}, color, ink);
 }
 void DrawTriangleOutline(const std::array<Point, 3>& corners, Color color, Ink ink) {
-    DrawAreas(color, ink, [&](const Rect& seen, const auto& add) {
-        for (size_t i = 0; i < 3; ++i) WalkLine(corners[i], corners[(i + 1) % 3], seen, add);
+    DrawAreas(color, ink, [&](const Rect& clip, const auto& add) {
+        for (size_t i = 0; i < 3; ++i) RasterizeLine(corners[i], corners[(i + 1) % 3], clip, add);
     });
 }
 
-static Curve CurveOf(const Ellipse& ellipse) {
+static PixelEllipse ToPixelEllipse(const Ellipse& ellipse) {
     return {ellipse.centre.x,     ellipse.centre.y,  ellipse.radii.width,
             ellipse.radii.height, ellipse.evenWidth, ellipse.evenHeight};
 }
-static auto Rows(const auto& add) {
+static auto RowCallback(const auto& add) {
     return [&add](int left, int right, int y) { add({left, y, right, y + 1}); };
 }
 void DrawDisc(const Ellipse& ellipse, Color color, Ink ink) {
-    DrawAreas(color, ink, [&](const Rect& seen, const auto& add) { WalkDisc(CurveOf(ellipse), seen, Rows(add)); });
+    DrawAreas(color, ink, [&](const Rect& clip, const auto& add) {
+        RasterizeEllipse(ToPixelEllipse(ellipse), clip, RowCallback(add));
+    });
 }
 void DrawRing(const Ellipse& ellipse, Color color, Ink ink, int thickness) {
-    DrawAreas(color, ink,
-              [&](const Rect& seen, const auto& add) { WalkOutline(CurveOf(ellipse), seen, Rows(add), thickness); });
+    DrawAreas(color, ink, [&](const Rect& clip, const auto& add) {
+        RasterizeEllipseOutline(ToPixelEllipse(ellipse), clip, RowCallback(add), thickness);
+    });
 }
 
 }  // namespace library

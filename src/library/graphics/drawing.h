@@ -53,10 +53,10 @@ struct Tiling {
 };
 void DrawTiled(int texture, Rect area, const Tiling& tiling = {}, Ink ink = {});
 
-struct TextureQuad {                     // for drawing many quads in one call, e.g. text
-    Corners positions = {}, parts = {};  // the corners on the render target and in the texture, in pixels
-    Color color = {255, 255, 255};       // multiplied by the ink's tint
-    PointF toSecond = {};                // GPU only: offset from a texel to the matching texel of the second texture
+struct TextureQuad {                      // for drawing many quads in one call, e.g. text
+    Corners positions = {}, texels = {};  // the corners on the render target and in the texture, in pixels
+    Color color = {255, 255, 255};        // multiplied by the ink's tint
+    PointF toSecond = {};                 // GPU only: offset from a texel to the matching texel of the second texture
 };
 // Quads are clipped to the texture: coordinates outside it draw nothing.
 void DrawQuads(int texture, std::span<const TextureQuad> quads, Ink ink = {});
@@ -64,7 +64,7 @@ void DrawQuads(int texture, std::span<const TextureQuad> quads, Ink ink = {});
 // Vertex lists, for arbitrary shapes. The texture is multiplied by the vertex colours; with texture 0, only the colours
 // are drawn. The software renderer draws nothing.
 struct ScreenVertex {
-    PointF at = {}, part = {};      // position on the render target and in the texture, in pixels
+    PointF at = {}, texel = {};     // position on the render target and in the texture, in pixels
     Color color = {255, 255, 255};  // interpolated between vertices, including alpha
 };
 enum class PrimitiveType : uint8_t { Points = 1, Lines, LineStrip, Triangles, TriangleStrip, TriangleFan };

@@ -27,11 +27,11 @@ static std::optional<FilterOperand> FindOperand(int handle) {
     return FilterOperand{texture, texture->size, HasColors(texture->image->format)};
 }
 
-// One axis of the source area, and its position in the target. Cut clips it and returns false if nothing remains.
+// One axis of the source area, and its position in the target. Clip returns false if nothing remains.
 // `divisor` is the number of source pixels per target pixel.
-struct Side {
+struct AxisRange {
     int64_t from, to, at;
-    bool Cut(int source, int target, int divisor) {
+    bool Clip(int source, int target, int divisor) {
         if (from < 0) at += -from / divisor, from = 0;
         if (at < 0) from += -at * divisor, at = 0;
         to = std::min({to, int64_t{source}, from + (target - at) * divisor});
@@ -39,50 +39,50 @@ struct Side {
     }
 };
 static bool ClipArea(Rect& area, Point& position, Size source, Size target, int divisor) {
-    Side x = {area.left, area.right, position.x}, y = {area.top, area.bottom, position.y};
-    if (!x.Cut(source.width, target.width, divisor) || !y.Cut(source.height, target.height, divisor)) return false;
+    AxisRange x = {area.left, area.right, position.x}, y = {area.top, area.bottom, position.y};
+    if (!x.Clip(source.width, target.width, divisor) || !y.Clip(source.height, target.height, divisor)) return false;
     area = {int(x.from), int(y.from), int(x.to), int(y.to)};
     position = {int(x.at), int(y.at)};
     return true;
 }
 
 // Maps `part` of `area` to the corresponding part of `cover`.
-static Rect PartOfCover(const Rect& cover, const Rect& area, const Rect& part) {
-    const auto place = [](int at, int from, int length, int coverFrom, int coverLength) {
+static Rect MapPart(const Rect& cover, const Rect& area, const Rect& part) {
+    const auto map = [](int at, int from, int length, int coverFrom, int coverLength) {
         return coverFrom + int((int64_t{at} - from) * coverLength / length);
     };
     const Size full = SizeOf(area), coverSize = SizeOf(cover);
-    const auto x = [&](int at) { return place(at, area.left, full.width, cover.left, coverSize.width); };
-    const auto y = [&](int at) { return place(at, area.top, full.height, cover.top, coverSize.height); };
+    const auto x = [&](int at) { return map(at, area.left, full.width, cover.left, coverSize.width); };
+    const auto y = [&](int at) { return map(at, area.top, full.height, cover.top, coverSize.height); };
     const Rect found = {x(part.left), y(part.top), x(part.right), y(part.bottom)};
     return {found.left, found.top, std::max(found.right, found.left + 1), std::max(found.bottom, found.top + 1)};
 }
 
 // Clips a scaling filter but keeps the requested scale: a smaller source area gives a proportionally smaller result.
 static bool ClipScaled(Size& size, Rect& area, Point& position, Size source, Size target) {
-    const Rect asked = area, result = AreaAt(position, size);
+    const Rect requested = area, result = AreaAt(position, size);
     ClipRectToRect(area, AreaAt({}, source));
     if (area.IsEmpty()) return false;
-    if (area != asked) {
-        const Rect destination = PartOfCover(result, asked, area);
+    if (area != requested) {
+        const Rect destination = MapPart(result, requested, area);
         position = {destination.left, destination.top};
         size = SizeOf(destination);
     }
-    Rect seen = AreaAt(position, size);
-    ClipRectToRect(seen, AreaAt({}, target));
-    return !seen.IsEmpty();
+    Rect visible = AreaAt(position, size);
+    ClipRectToRect(visible, AreaAt({}, target));
+    return !visible.IsEmpty();
 }
 
 // Clips the job to both images. `filter` is the job's own copy, because clipping changes the size of a scaling filter.
-// `divisor` is as in Side. Returns false if nothing remains.
+// `divisor` is as in AxisRange. Returns false if nothing remains.
 static bool ClipJob(FilterJob& job, ImageFilter& filter, Size source, Size target, int divisor) {
     if (auto* cubic = std::get_if<Bicubic>(&filter))
         return ClipScaled(cubic->size, job.area, job.position, source, target);
     if (auto* lanczos = std::get_if<Lanczos3>(&filter))
         return ClipScaled(lanczos->size, job.area, job.position, source, target);
-    const Rect asked = job.area;
+    const Rect requested = job.area;
     if (!ClipArea(job.area, job.position, source, target, divisor)) return false;
-    if (TraitsOf(filter).covers) job.secondArea = PartOfCover(job.secondArea, asked, job.area);
+    if (TraitsOf(filter).scalesSecond) job.secondArea = MapPart(job.secondArea, requested, job.area);
     return true;
 }
 
@@ -126,7 +126,7 @@ static Result<void> FilterOnCpu(const FilterJob& job) {
 // ---- Public functions ----
 
 // Clears the part of `area` that the downscaled result doesn't cover.
-static Result<void> ClearBeside(Texture* texture, const Rect& area, const Rect& result) {
+static Result<void> ClearAround(Texture* texture, const Rect& area, const Rect& result) {
     Rect kept = result;
     ClipRectToRect(kept, area);
     if (kept.IsEmpty()) kept = {area.left, area.top, area.left, area.top};
@@ -135,10 +135,10 @@ static Result<void> ClearBeside(Texture* texture, const Rect& area, const Rect& 
                              {area.left, kept.top, kept.left, kept.bottom},
                              {kept.right, kept.top, area.right, kept.bottom}}) {
         if (rest.IsEmpty()) continue;
-        Image nothing = MakeImage(rest.Width(), rest.Height(), ARGB32);
-        if (!nothing) return NoMemory;
-        ClearArea(nothing, nothing.Bounds());
-        if (const auto written = Write(texture, {rest.left, rest.top}, nothing); !written) return written;
+        Image blank = MakeImage(rest.Width(), rest.Height(), ARGB32);
+        if (!blank) return NoMemory;
+        ClearArea(blank, blank.Bounds());
+        if (const auto written = Write(texture, {rest.left, rest.top}, blank); !written) return written;
     }
     return {};
 }
@@ -160,35 +160,36 @@ Result<void> FilterTexture(int source, int target, const ImageFilter& filter, co
     if (!FormatsFit(*from, *to, second, traits.planes)) return NoColors;
 
     const Size all = traits.planes ? GetFilteredSize(filter, from->size) : from->size;
-    const Rect asked = options.area.value_or(AreaAt({}, all));
-    if (asked.IsEmpty()) return NoArea;
+    const Rect requested = options.area.value_or(AreaAt({}, all));
+    if (requested.IsEmpty()) return NoArea;
     const Rect secondAll = second ? AreaAt({}, second->size) : Rect{};
     const Rect cover = traits.planes ? secondAll : options.secondArea.value_or(secondAll);
     if (second && !Contains(second->size, cover)) return NoPart;
-    const auto possible = CheckFilter(filter, traits.planes ? from->size : SizeOf(asked),
+    const auto possible = CheckFilter(filter, traits.planes ? from->size : SizeOf(requested),
                                       second ? std::optional(SizeOf(cover)) : std::nullopt);
     if (!possible) return possible;
 
-    ImageFilter own = filter;
-    FilterJob job = {.filter = own,
+    ImageFilter clippedFilter = filter;
+    FilterJob job = {.filter = clippedFilter,
                      .source = from->texture,
                      .target = to->texture,
                      .second = second,
-                     .area = asked,
+                     .area = requested,
                      .secondArea = cover,
                      .position = options.position,
                      .premultiplied = options.premultiplied};
-    const auto* smaller = std::get_if<DownScale>(&filter);
-    const int divisor = smaller ? GetDivisor(*smaller) : 1;
-    if (!ClipJob(job, own, all, to->size, divisor)) return {};
+    const auto* downScale = std::get_if<DownScale>(&filter);
+    const int divisor = downScale ? GetDivisor(*downScale) : 1;
+    if (!ClipJob(job, clippedFilter, all, to->size, divisor)) return {};
     const Size size = {job.area.Width() / divisor, job.area.Height() / divisor};
     if (!size.width || !size.height) return {};
 
     if (job.target) job.target->image->changed = true;
-    const ScopedResolve first(job.source), goal(job.target), other(job.second);
+    const ScopedResolve first(job.source), resolvedTarget(job.target), other(job.second);
     if (!graphics.backEnd->filterTexture(job))
         if (const auto done = FilterOnCpu(job); !done) return done;
-    return smaller && source == target ? ClearBeside(job.target, job.area, AreaAt(job.position, size)) : Result<void>();
+    return downScale && source == target ? ClearAround(job.target, job.area, AreaAt(job.position, size))
+                                         : Result<void>();
 }
 
 Result<void> FilterTexture(int texture, const ImageFilter& filter, const FilterOptions& options) {

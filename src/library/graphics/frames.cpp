@@ -14,20 +14,20 @@
 namespace library {
 
 FramePacer::Frame FramePacer::Next(int64_t now, float drawRate) {
-    constexpr int64_t unseen = Millisecond / 10;  // largest step that causes no visible stutter
-    const int64_t step = std::clamp(toDisplay, -unseen, unseen);
-    toDisplay -= step;
+    constexpr int64_t maxStep = Millisecond / 10;  // largest step that causes no visible stutter
+    const int64_t step = std::clamp(pendingAdjustment, -maxStep, maxStep);
+    pendingAdjustment -= step;
     next = std::max(next + step + (shortened ? std::exchange(shortened, 0) : period), now - MaxFramesBehind * period);
     credit += std::min(drawRate, 0.5f);
-    const int64_t behind = drawRate < 1 ? next : next + period;  // the program is late after this time
-    const bool draws = now <= behind || credit >= 1;
+    const int64_t deadline = drawRate < 1 ? next : next + period;  // the program is late after this time
+    const bool draws = now <= deadline || credit >= 1;
     if (draws) credit = 0;
-    return {next - ExpectedWork(), next, draws};
+    return {next - ExpectedWorkTime(), next, draws};
 }
 
-int64_t FramePacer::ExpectedWork() const {
-    constexpr int64_t most = 12 * Millisecond;  // a program that needs longer is late and doesn't wait anyway
-    return std::min(*std::ranges::max_element(work) * 5 / 4 + Millisecond / 2, most);
+int64_t FramePacer::ExpectedWorkTime() const {
+    constexpr int64_t maxWorkTime = 12 * Millisecond;  // a program that needs longer is late and doesn't wait anyway
+    return std::min(*std::ranges::max_element(workTimes) * 5 / 4 + Millisecond / 2, maxWorkTime);
 }
 
 void FramePacer::FollowDisplay(double refreshRate, int64_t waited) {
@@ -36,13 +36,13 @@ void FramePacer::FollowDisplay(double refreshRate, int64_t waited) {
     const double refreshes = std::round(refreshRate / perSecond);  // display refreshes per frame
     if (refreshes < 1 || std::abs(refreshRate - refreshes * perSecond) > 1) return;
     if (refreshRate * double(margin) > double(Second)) return;
-    if (waited > Millisecond) toDisplay = waited - margin;  // a shorter wait is just the overhead of the call
+    if (waited > Millisecond) pendingAdjustment = waited - margin;  // a shorter wait is just the overhead of the call
 }
 
 void PresentFrame(FramePacer& pacer, const FramePacer::Frame& frame, int64_t begun) {
     SubmitFrame();
-    pacer.AddWork(platform::NowNanoseconds() - begun);
-    platform::SleepUntil(frame.shown);
+    pacer.RecordWorkTime(platform::NowNanoseconds() - begun);
+    platform::SleepUntil(frame.presentAt);
     const int64_t before = platform::NowNanoseconds();
     PresentFrame();
     if (UsesGpu() && GetWaitForVSync())

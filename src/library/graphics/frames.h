@@ -30,7 +30,7 @@ public:
     FramePacer(int64_t now, double perSecond) : period(int64_t(double(Second) / perSecond)), next(now - period) {}
 
     struct Frame {
-        int64_t start = 0, shown = 0;  // when to start work and when to present; may be in the past
+        int64_t start = 0, presentAt = 0;  // when to start work and when to present; may be in the past
         bool draws = true;
     };
     // Schedules the next frame. `drawRate` (1, 0.5 or 0.25) is the minimum fraction of frames that are drawn while the
@@ -39,7 +39,7 @@ public:
     Frame Next(int64_t now, float drawRate);
 
     // Records how long a frame took, including drawing.
-    void AddWork(int64_t time) { work[frames++ % work.size()] = time; }
+    void RecordWorkTime(int64_t time) { workTimes[frames++ % workTimes.size()] = time; }
     // Records how long presenting a frame waited for the display. If the refresh rate is roughly a multiple of the
     // frame rate (it is never exact), the schedule follows the display in imperceptible steps, so that no frame is
     // dropped and none waits long. An adjustment in progress continues even if later frames are unchanged and therefore
@@ -52,11 +52,11 @@ public:
 private:
     static constexpr int MaxFramesBehind = 6;  // maximum number of frames to catch up on
 
-    int64_t ExpectedWork() const;
+    int64_t ExpectedWorkTime() const;
 
     int64_t period, next, shortened = 0;
-    int64_t toDisplay = 0;              // remaining adjustment of the schedule
-    std::array<int64_t, 16> work = {};  // durations of the most recent frames
+    int64_t pendingAdjustment = 0;           // change to the schedule that is still to be made
+    std::array<int64_t, 16> workTimes = {};  // durations of the most recent frames
     size_t frames = 0;
     float credit = 0;
 };

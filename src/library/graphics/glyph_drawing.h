@@ -27,8 +27,8 @@ struct TextAxes {
     PointF Place(float x, float y) const {
         return {origin.x + x * right.x + y * down.x, origin.y + x * right.y + y * down.y};
     }
-    bool AreUpright() const { return right.y == 0 && down.x == 0; }
-    bool AreWhole() const {  // returns whether text pixels map exactly to screen pixels
+    bool AreAxisAligned() const { return right.y == 0 && down.x == 0; }
+    bool ArePixelAligned() const {  // returns whether text pixels map exactly to screen pixels
         return right == PointF{1, 0} && down == PointF{0, 1} && origin.x == std::trunc(origin.x) &&
                origin.y == std::trunc(origin.y);
     }

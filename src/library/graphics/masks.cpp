@@ -70,10 +70,10 @@ void FillScreenMask(bool covered) {
 Result<int> LoadMask(std::string_view path, const ImageOptions& options) {
     const int mask = AllocateHandle(HandleType::Mask);
     if (mask < 0) return GetHandleError(HandleType::Mask);
-    ImageOptions own = options;
-    own.alphaImage = {};  // unused for masks, and may be dangling by the time the file is read
-    const auto read = [own, path = std::string(path)]() -> Result<Image> {
-        const auto image = LoadImage(path, own);
+    ImageOptions maskOptions = options;
+    maskOptions.alphaImage = {};  // unused for masks, and may be dangling by the time the file is read
+    const auto read = [maskOptions, path = std::string(path)]() -> Result<Image> {
+        const auto image = LoadImage(path, maskOptions);
         if (!image) return image.GetError();
         Image values = ExtractChannel(*image, 0);
         return values ? Result<Image>(std::move(values)) : Error{"Not enough memory for the mask"};

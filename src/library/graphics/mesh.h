@@ -27,7 +27,7 @@ struct Texture;
 struct MeshBuffer {
     std::vector<std::byte> bytes;
     size_t changedFrom = 0, changedTo = 0;  // byte range to upload; empty if they are equal
-    std::shared_ptr<platform::gpu::Buffer> device;
+    std::shared_ptr<platform::gpu::Buffer> gpuBuffer;
     int deviceNumber = 0;  // identifies the device; a new device needs a new upload
 
     void Write(size_t first, std::span<const std::byte> from) {  // the range must be inside the buffer
@@ -50,9 +50,9 @@ struct Shader {
 };
 struct ShaderConstants {
     static constexpr HandleType Type = HandleType::ShaderConstantBuffer;
-    static constexpr int Most = 16384;  // maximum size in bytes, on all devices
-    int size = 0;                       // writable size in bytes; shaders read zeros beyond it
-    MeshBuffer data = {.bytes = std::vector<std::byte>(Most)};
+    static constexpr int MaxSize = 16384;  // in bytes, on all devices
+    int size = 0;                          // writable size in bytes; shaders read zeros beyond it
+    MeshBuffer data = {.bytes = std::vector<std::byte>(MaxSize)};
 };
 
 constexpr int MaxMatrices = 340;  // per draw call
@@ -66,10 +66,10 @@ struct MeshDraw {
     int weights = 0;
     std::span<const Matrix4D> matrices;  // to camera space: one per instance, or one per bone of each instance
     int instances = 1;
-    bool pixels = false;
+    bool screenSpace = false;
     bool opaque = false;  // the mesh is opaque wherever its texture is
     bool colored = true;  // some vertices are not white
-    bool lit = false;     // the vertex colours already include lighting (hardware/vertex_light.h)
+    bool prelit = false;  // the vertex colours already include lighting (hardware/vertex_light.h)
     const Matrix4* textureTransform = nullptr;
     float outline = 0, opacity = 1;  // an `outline` above 0 makes this the outline pass
 };
@@ -82,29 +82,29 @@ struct DrawSurface {
 
 // The scene data that the renderers need.
 struct SceneView {
-    Matrix4D view, toTarget;        // world to camera space, and camera to clip space (x, y from -1 to 1)
+    Matrix4D view, toClipSpace;     // world to camera space, and camera to clip space (x, y from -1 to 1)
     std::span<const Light> lights;  // the active lights: directional, then spot, then point
-    std::array<int, 3> counts = {};
+    std::array<int, 3> lightCounts = {};
     bool lighting = true;
     Fog fog;
     std::array<ShadowMap*, 3> shadows = {};     // null for an empty slot
     std::array<Matrix4D, 3> toShadow;           // camera space to map coordinates (0 to 1) and depth
-    ShadowMap* into = nullptr;                  // the shadow map being rendered
+    ShadowMap* shadowTarget = nullptr;          // the shadow map being rendered
     std::span<const DrawSurface> extraTargets;  // for a custom pixel shader; empty slots have no texture
 };
 
 struct ShadowTexture {
     std::shared_ptr<platform::gpu::Texture> depth;  // null until the map is first rendered
     int deviceNumber = 0;
-    bool fresh = true;  // must be cleared before it is rendered to
+    bool needsClear = true;  // before it is rendered to
 };
 
 const Scene& GetScene();  // returns the current scene
 // Replaces the current scene with a modified copy, because a DrawOn may still refer to the original.
 void ChangeScene(const std::function<void(Scene&)>& change);
-bool CanDraw3D();              // returns false in the software renderer
-Matrix4D GetCameraToScreen();  // returns the transform from camera space to pixels
-Matrix4D GetCameraToTarget();  // returns the transform from camera space to clip space (x, y from -1 to 1)
+bool CanDraw3D();                 // returns false in the software renderer
+Matrix4D GetCameraToScreen();     // returns the transform from camera space to pixels
+Matrix4D GetCameraToClipSpace();  // returns the transform from camera space to clip space (x, y from -1 to 1)
 // Returns true only if the box is certain to be invisible in the draw area. `toScreen` transforms it to pixels.
 bool IsBoxHidden(const VectorD& lowest, const VectorD& highest, const Matrix4D& toScreen);
 

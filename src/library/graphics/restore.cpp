@@ -18,9 +18,9 @@ void SetSourcesKept(bool kept) {
     });
 }
 bool AreSourcesKept() { return keepsSources && graphics.backEnd->canDetectLoss && graphics.backEnd->canDetectLoss(); }
-void KeepSource(int texture, std::function<Image()> read, Point corner) {
+void KeepSource(int texture, std::function<Image()> read, Point offset) {
     TextureImage& image = *LookupHandle<Texture>(texture)->image;
-    image.source = std::make_shared<const PixelSource>(PixelSource{std::move(read), corner});
+    image.source = std::make_shared<const PixelSource>(PixelSource{std::move(read), offset});
     image.changed = graphics.target && graphics.target->image.get() == &image;
 }
 
@@ -30,9 +30,9 @@ static bool Refill(const std::shared_ptr<TextureImage>& image) {
     if (!image->source) return false;
     Image pixels = image->source->read();
     if (pixels && image->wipe) pixels = ExtractChannel(pixels, 2);
-    const Point corner = image->source->corner;
-    return pixels && Contains({pixels.width, pixels.height}, AreaAt(corner, image->size)) &&
-           WriteWhole(image, pixels, corner) && !changed && (pixels.cubeMap || !image->cube);
+    const Point offset = image->source->offset;
+    return pixels && Contains({pixels.width, pixels.height}, AreaAt(offset, image->size)) &&
+           WriteWhole(image, pixels, offset) && !changed && (pixels.cubeMap || !image->cube);
 }
 
 void RestoreGraphics() {
@@ -50,7 +50,7 @@ void RestoreGraphics() {
         if (!UsesGpu() && texture.image->HasAlpha()) texture.image->renderTarget = false;  // or makePixels would fail
         const auto [image, isFirst] = restored.try_emplace(texture.image.get());
         if (isFirst) image->second = graphics.backEnd->makePixels(*texture.image) && Refill(texture.image);
-        if (!image->second && texture.lost) *texture.lost = 1;
+        if (!image->second && texture.lostFlag) *texture.lostFlag = 1;
     });
     SendWholeMask();
     SetDrawSurface(before.screen, before.face, before.level);  // the new device has no render target yet

@@ -11,11 +11,11 @@ namespace library {
 
 struct PixelSource {
     std::function<Image()> read;  // reads the pixels again; returns an empty image if they are unavailable
-    Point corner;                 // offset of the texture's image within those pixels
+    Point offset;                 // position of the texture's image within those pixels
 };
 bool AreSourcesKept();
 // Records the source that the texture's image has just been filled from.
-void KeepSource(int texture, std::function<Image()> read, Point corner = {});
+void KeepSource(int texture, std::function<Image()> read, Point offset = {});
 
 // Reopens the device, or falls back to the software renderer, and refills all textures. Call it between frames.
 void RestoreGraphics();

@@ -20,25 +20,25 @@ static struct {
     bool smoothWindow = true;
     bool waitsForVSync = true;
     void (*restore)() = nullptr;
-    int64_t shownAt = 0;   // time of the last presentation, in milliseconds
-    unsigned exposed = 0;  // the window's exposure count at the last presentation
-} service;
+    int64_t shownAt = 0;       // time of the last presentation, in milliseconds
+    unsigned exposeCount = 0;  // the window's exposure count at the last presentation
+} screenState;
 
 Appearance GetAppearance() {
     const Rect destination = GetLetterboxRect();
     const Size size = graphics.screen;
     // At integer scales every pixel becomes a uniform block, so smoothing is unnecessary. Downscaling always needs it,
     // or rows and columns would be dropped.
-    const bool whole = destination.Width() % size.width == 0 && destination.Height() % size.height == 0;
+    const bool integerScale = destination.Width() % size.width == 0 && destination.Height() % size.height == 0;
     const platform::WindowState& window = GetMainWindow()->State();
-    const bool smooth = destination.Width() < size.width || (!whole && service.smoothWindow);
-    return {destination, smooth, window.exposed, window.minimized};
+    const bool smooth = destination.Width() < size.width || (!integerScale && screenState.smoothWindow);
+    return {destination, smooth, window.exposeCount, window.minimized};
 }
 
 void SelectRenderer(Renderer wanted, bool gpuOnly) {
     if (IsLibraryStarted()) return;
-    service.wanted = wanted;
-    service.gpuOnly = gpuOnly;
+    screenState.wanted = wanted;
+    screenState.gpuOnly = gpuOnly;
 }
 
 void SetMovieHooks(const MovieHooks& hooks) { graphics.movies = hooks; }
@@ -46,20 +46,20 @@ void SetModelHooks(const ModelHooks& hooks) { graphics.models = hooks; }
 
 // Runs as part of the message pump. Presents the front screen automatically, and repaints the window after it has been
 // covered or resized.
-static void ServeWindow() {
+static void UpdateWindow() {
     if (!graphics.backEnd) return;
-    if (graphics.settings.screen == FrontScreen && GetMillisecondTime() - service.shownAt >= 32)
+    if (graphics.settings.screen == FrontScreen && GetMillisecondTime() - screenState.shownAt >= 32)
         PresentFrame();
-    else if (GetMainWindow()->State().exposed != service.exposed)
+    else if (GetMainWindow()->State().exposeCount != screenState.exposeCount)
         RefreshWindowScreen();
 }
 
 bool OpenBackEnd() {
-    constexpr std::pair<Renderer, const BackEnd*> ways[] = {{Renderer::OpenGL3, &OpenGL3BackEnd},
-                                                            {Renderer::OpenGL2, &OpenGL2BackEnd},
-                                                            {Renderer::Software, &SoftwareBackEnd}};
-    for (const auto& [renderer, backEnd] : ways) {
-        if (renderer > service.wanted || !backEnd->open(service.gpuOnly)) continue;
+    constexpr std::pair<Renderer, const BackEnd*> candidates[] = {{Renderer::OpenGL3, &OpenGL3BackEnd},
+                                                                  {Renderer::OpenGL2, &OpenGL2BackEnd},
+                                                                  {Renderer::Software, &SoftwareBackEnd}};
+    for (const auto& [renderer, backEnd] : candidates) {
+        if (renderer > screenState.wanted || !backEnd->open(screenState.gpuOnly)) continue;
         graphics.backEnd = backEnd;
         graphics.renderer = renderer;
         return true;
@@ -81,9 +81,9 @@ Result<void> StartGraphics() {
     }
     if (graphics.renderer == Renderer::Software)
         LogFormat("Using the software renderer: %s",
-                  service.wanted == Renderer::Software ? "it was requested" : "no usable GPU was found");
+                  screenState.wanted == Renderer::Software ? "it was requested" : "no usable GPU was found");
 
-    AddPumpStep(ServeWindow);
+    AddPumpStep(UpdateWindow);
     graphics.settings = {};
     graphics.warmedUp = {};
     SetRenderTarget(FrontScreen);
@@ -107,16 +107,16 @@ void EndGraphics() {
 
 Renderer GetRenderer() { return graphics.renderer; }
 bool UsesGpu() {
-    return graphics.backEnd ? graphics.renderer != Renderer::Software : service.wanted != Renderer::Software;
+    return graphics.backEnd ? graphics.renderer != Renderer::Software : screenState.wanted != Renderer::Software;
 }
 
 Size GetScreenSize() { return graphics.screen; }
 int GetScreenColorDepth() { return graphics.colorDepth; }
-void SetSmoothWindow(bool smooth) { service.smoothWindow = smooth; }
+void SetSmoothWindow(bool smooth) { screenState.smoothWindow = smooth; }
 void SetFullScreenSize(FullScreen size) { SetFullScreenScaled(size == FullScreen::Fitted); }
-void SetWaitForVSync(bool waits) { service.waitsForVSync = waits; }
-bool GetWaitForVSync() { return service.waitsForVSync; }
-void SetGraphicsRestoreCallback(void (*restore)()) { service.restore = restore; }
+void SetWaitForVSync(bool waits) { screenState.waitsForVSync = waits; }
+bool GetWaitForVSync() { return screenState.waitsForVSync; }
+void SetGraphicsRestoreCallback(void (*restore)()) { screenState.restore = restore; }
 
 // Resets the draw area and the camera after the screen size has changed, unless a texture is the render target.
 static void FitToScreen() {
@@ -140,25 +140,25 @@ Result<void> ChangeScreenMode(Size size, int colorDepth) {
         FitToScreen();
     }
     SetWindowScreenSize(size);
-    if (graphics.backEnd && service.restore) service.restore();
+    if (graphics.backEnd && screenState.restore) screenState.restore();
     return {};
 }
 
 void PresentFrame() {
     if (!graphics.backEnd || IsQuitRequested()) return;
-    service.shownAt = GetMillisecondTime();
-    service.exposed = GetMainWindow()->State().exposed;
+    screenState.shownAt = GetMillisecondTime();
+    screenState.exposeCount = GetMainWindow()->State().exposeCount;
     if (!graphics.backEnd->isLost || !graphics.backEnd->isLost()) return graphics.backEnd->showScreen();
     // The GPU context was lost, along with everything drawn so far, so this frame is dropped.
     RestoreGraphics();
-    if (service.restore) service.restore();
+    if (screenState.restore) screenState.restore();
 }
 bool SubmitFrame() {
     return graphics.backEnd && graphics.backEnd->submitScreen && !IsQuitRequested() && graphics.backEnd->submitScreen();
 }
 void RefreshWindowScreen() {
     if (!graphics.backEnd || IsQuitRequested()) return;
-    service.exposed = GetMainWindow()->State().exposed;
+    screenState.exposeCount = GetMainWindow()->State().exposeCount;
     graphics.backEnd->showAgain();
 }
 
@@ -189,7 +189,7 @@ void SetDrawSurface(int screen, int face, int level) {
                           : !texture ? Size{}
                           : level    ? texture->image->SizeOfLevel(level)
                                      : texture->size;
-    graphics.backEnd->setScreen(texture, face, level);
+    graphics.backEnd->setRenderTarget(texture, face, level);
     FitMaskToTarget();
     SetDrawArea(WholeTarget());
 }
@@ -207,29 +207,29 @@ void SetSecondTexture(const SecondTexture& second) {
     const bool exists = second.texture > 0 && LookupHandle<Texture>(second.texture);
     if (!exists && !graphics.settings.second.texture) return;
     graphics.settings.second = exists ? second : SecondTexture{};
-    if (graphics.backEnd) graphics.backEnd->setSecondTexture();
+    if (graphics.backEnd) graphics.backEnd->updateDrawSettings();
 }
 
 void SetMasked(bool masked) {
     if (std::exchange(graphics.settings.masked, masked) != masked && graphics.backEnd)
-        graphics.backEnd->setSecondTexture();
+        graphics.backEnd->updateDrawSettings();
 }
 
 void SetDepth(std::optional<float> depth) {
     if (std::exchange(graphics.settings.depth, depth) != depth && graphics.backEnd)
-        graphics.backEnd->setSecondTexture();
+        graphics.backEnd->updateDrawSettings();
 }
 
 void SetAddedColor(const std::array<int16_t, 3>& added) {
     if (std::exchange(graphics.settings.added, added) != added && graphics.backEnd)
-        graphics.backEnd->setSecondTexture();
+        graphics.backEnd->updateDrawSettings();
 }
 void SetAlphaTest(Comparison test, Byte reference) {
     DrawSettings& settings = graphics.settings;
     if (settings.alphaTest == test && settings.alphaReference == reference) return;
     settings.alphaTest = test;
     settings.alphaReference = reference;
-    if (graphics.backEnd) graphics.backEnd->setSecondTexture();
+    if (graphics.backEnd) graphics.backEnd->updateDrawSettings();
 }
 
 void RestoreDrawSettings(const DrawSettings& wanted) {

@@ -35,7 +35,7 @@ int GetScreenColorDepth();
 // Selects smooth (the default) or nearest-neighbour scaling of the screen to the window. Regardless of this setting,
 // downscaling is smooth and upscaling by an integer factor is nearest-neighbour.
 void SetSmoothWindow(bool smooth);
-enum class FullScreen : uint8_t { Fitted, OwnSize };  // scaled to fit the display, or centred without scaling
+enum class FullScreen : uint8_t { Fitted, Unscaled };  // scaled to fit the display, or centred without scaling
 void SetFullScreenSize(FullScreen size);
 // Sets a function that is called after the screen mode changes or the GPU context is lost. Use it to recreate anything
 // that depends on the screen size and, after a loss, the contents of textures that you drew on, filled, filtered,

@@ -25,7 +25,7 @@ ImageView Blank(const ColorFormat& format) {
 }
 
 // The textures and render targets that the warm-up draws use.
-struct Props {
+struct WarmUpTextures {
     static OwnedHandle Make(TextureFormat format, bool target = false) {
         return MakeTexture(Side, {.format = format, .renderTarget = target}).ValueOr(-1);
     }
@@ -33,22 +33,23 @@ struct Props {
     static OwnedHandle MakeFromImage() { return MakeTexture(Blank(ARGB32)).ValueOr(-1); }
 
     const OwnedHandle screen = Make(TextureFormat::XRGB8, true), capture = Make(TextureFormat::XRGB8, true),
-                      image = MakeFromImage(), values = Make(TextureFormat::R8), pairs = Make(TextureFormat::RG8);
+                      image = MakeFromImage(), oneChannel = Make(TextureFormat::R8),
+                      twoChannels = Make(TextureFormat::RG8);
 };
 
-using Kind = std::function<void(const Props&)>;
+using Kind = std::function<void(const WarmUpTextures&)>;
 
 // Transitions: the old screen is drawn over the new one and gradually reveals it.
-void Capture(const Props& p) { (void)CopyTexture(p.screen, All, p.capture); }
-void OldScreen(const Props& p) { DrawTexture(p.capture, {0, 0}, {.opaque = true}); }
-void Wipe(const Props& p) {
-    SetSecondTexture({.texture = p.values, .threshold = 100, .softness = 64, .kind = SecondTexture::Wipe});
+void Capture(const WarmUpTextures& p) { (void)CopyTexture(p.screen, All, p.capture); }
+void OldScreen(const WarmUpTextures& p) { DrawTexture(p.capture, {0, 0}, {.opaque = true}); }
+void Wipe(const WarmUpTextures& p) {
+    SetSecondTexture({.texture = p.oneChannel, .threshold = 100, .softness = 64, .kind = SecondTexture::Wipe});
     OldScreen(p);
 }
 
 // Images, text and shapes. Blend::Add needs no shader programs beyond those of Blend::Mix.
 Kind PlainImage(Ink ink) {
-    return [ink](const Props& p) { DrawTexture(p.image, {0, 0}, ink); };
+    return [ink](const WarmUpTextures& p) { DrawTexture(p.image, {0, 0}, ink); };
 }
 Kind TintedImage(Ink ink) {
     ink.tint = {200, 200, 200};
@@ -56,13 +57,15 @@ Kind TintedImage(Ink ink) {
 }
 
 Kind Filter(const ImageFilter& filter) {
-    return [filter](const Props& p) { (void)FilterTexture(p.screen, filter); };
+    return [filter](const WarmUpTextures& p) { (void)FilterTexture(p.screen, filter); };
 }
-void Movie(const Props& p) { (void)FilterTexture(p.values, p.capture, YuvToRgb{}, {.second = p.pairs}); }
+void Movie(const WarmUpTextures& p) {
+    (void)FilterTexture(p.oneChannel, p.capture, YuvToRgb{}, {.second = p.twoChannels});
+}
 
 // Repeats a kind of draw with a temporary mask in place of the full-screen mask.
 Kind Masked(const Kind& kind) {
-    return [kind](const Props& p) {
+    return [kind](const WarmUpTextures& p) {
         const ImageView mask = Blank(R8);
         graphics.backEnd->setMask(&mask, mask.Bounds());
         SetMasked(true);
@@ -99,9 +102,9 @@ bool WarmUpDraw(int milliseconds) {
     if (longest > int64_t{milliseconds} * 1000) return false;
     const int64_t start = GetMicrosecondTime();
     graphics.backEnd->drawOutsideFrame([&kind = kinds[count]] {
-        const Props props;
-        const DrawOn unseen(props.screen);
-        kind(props);
+        const WarmUpTextures textures;
+        const DrawOn offScreen(textures.screen);
+        kind(textures);
     });
     ++count;
     longest = std::max(longest, GetMicrosecondTime() - start);

@@ -43,9 +43,9 @@ Result<int> MakeShader(ShaderKind kind, std::string_view source) {
 }
 
 Result<int> MakeShaderConstants(int bytes) {
-    if (bytes <= 0 || bytes % 16 || bytes > ShaderConstants::Most)
+    if (bytes <= 0 || bytes % 16 || bytes > ShaderConstants::MaxSize)
         return Report({FormatText("A shader constant buffer's size must be a multiple of 16, from 16 to %d bytes",
-                                  ShaderConstants::Most)});
+                                  ShaderConstants::MaxSize)});
     const int handle = AllocateHandle(HandleType::ShaderConstantBuffer);
     if (handle < 0) return GetHandleError(HandleType::ShaderConstantBuffer);
     LookupHandle<ShaderConstants>(handle)->size = bytes;
@@ -63,11 +63,11 @@ Result<void> WriteShaderConstants(int buffer, int first, std::span<const std::by
 static Rect GetDrawnArea(const Texture* texture, int level) {
     return !texture ? AreaAt({}, graphics.targetSize)
            : level  ? AreaAt({}, texture->image->SizeOfLevel(level))
-                    : texture->Pixels();
+                    : texture->AreaInImage();
 }
 
 // Returns whether a shader can write to this texture and the current render target at the same time.
-static bool GoesWithScreen(const Texture* texture, int level) {
+static bool MatchesRenderTarget(const Texture* texture, int level) {
     const Texture* screen = graphics.target;
     if (!texture || texture->image->samples > 1 || (screen && screen->image->samples > 1)) return false;
     return texture->image->renderTarget && texture != screen &&
@@ -89,7 +89,7 @@ Result<void> BindRenderTarget(int slot, int screen, int face, int level) {
         SetDrawSurface(screen, face, level);
         return {};
     }
-    if (screen && !GoesWithScreen(texture, level))
+    if (screen && !MatchesRenderTarget(texture, level))
         return Report({"Additional render targets must have the size and offset of the first, and no multisampling"});
     ChangeScene([&](Scene& scene) { scene.extraTargets[size_t(slot) - 1] = {screen, face, level}; });
     return {};
@@ -102,7 +102,7 @@ std::span<const DrawSurface> FindExtraTargets() {
         const auto& [screen, face, level] = GetScene().extraTargets[i];
         Texture* texture = screen > 0 ? LookupForWriting(screen) : nullptr;
         surfaces[i] = {};
-        if (GoesWithScreen(texture, level)) surfaces[i] = {texture, face, level}, count = i + 1;
+        if (MatchesRenderTarget(texture, level)) surfaces[i] = {texture, face, level}, count = i + 1;
     }
     return std::span(surfaces).first(count);
 }

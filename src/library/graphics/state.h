@@ -52,19 +52,19 @@ public:
     explicit ScopedResolve(const Texture* texture) {
         const Texture* screen = graphics.target;
         if (texture && screen && screen->image == texture->image && screen->image->samples > 1)
-            elsewhere.emplace(BackScreen);
+            temporaryTarget.emplace(BackScreen);
     }
 
 private:
-    std::optional<DrawOn> elsewhere;
+    std::optional<DrawOn> temporaryTarget;
 };
 
 // Creates a texture for this image, with zero-initialised pixels.
 Result<int> AddTexture(std::shared_ptr<TextureImage> image, bool persistent);
 
-// Fills the whole image from the area of `source` that starts at `corner`. Also writes the mipmaps and cube map faces
+// Fills the whole image from the area of `source` that starts at `offset`. Also writes the mipmaps and cube map faces
 // if `source` has the same number of them.
-Result<void> WriteWhole(const std::shared_ptr<TextureImage>& image, const Image& source, Point corner = {});
+Result<void> WriteWhole(const std::shared_ptr<TextureImage>& image, const Image& source, Point offset = {});
 
 // Opens the selected renderer, or the first fallback that works. Returns false if none does.
 bool OpenBackEnd();

@@ -11,29 +11,29 @@
 
 namespace library {
 
-LoadSettings loading;
+LoadSettings loadSettings;
 
-void UseKeyColor(bool enabled) { loading.keyColorEnabled = enabled; }
-void SetKeyColor(Color color) { loading.keyColor = color; }
-Color GetKeyColor() { return loading.keyColor; }
+void UseKeyColor(bool enabled) { loadSettings.keyColorEnabled = enabled; }
+void SetKeyColor(Color color) { loadSettings.keyColor = color; }
+Color GetKeyColor() { return loadSettings.keyColor; }
 
 using Bytes = std::vector<std::byte>;
 
 // The file to load and the options for loading it. Owns copies of both, so that any thread can use it.
-struct Origin {
+struct LoadRequest {
     std::string path;
     std::shared_ptr<const Bytes> bytes;  // if set, used instead of `path`
     ImageOptions options;
     std::shared_ptr<const Bytes> alpha;  // storage for `options.alphaImage`
 
-    Origin(std::string_view path, const ImageOptions& options) : path(path) { Keep(options); }
-    Origin(FileBytes file, const ImageOptions& options)
+    LoadRequest(std::string_view path, const ImageOptions& options) : path(path) { SetOptions(options); }
+    LoadRequest(FileBytes file, const ImageOptions& options)
         : bytes(std::make_shared<const Bytes>(file.begin(), file.end())) {
-        Keep(options);
+        SetOptions(options);
     }
-    void Keep(const ImageOptions& how) {
-        options = how;
-        alpha = std::make_shared<const Bytes>(how.alphaImage.begin(), how.alphaImage.end());
+    void SetOptions(const ImageOptions& newOptions) {
+        options = newOptions;
+        alpha = std::make_shared<const Bytes>(newOptions.alphaImage.begin(), newOptions.alphaImage.end());
         options.alphaImage = *alpha;
     }
     Result<std::unique_ptr<StreamSource>> Open() const {
@@ -42,11 +42,11 @@ struct Origin {
 };
 
 // Optional callbacks that are used when loading a new texture, but not when loading a plain image.
-struct ForTextures {
+struct TextureCallbacks {
     decltype(BackEnd::preparePixels) prepare = nullptr;  // converts pixels to the renderer's storage format
     decltype(MovieHooks::open) openMovie = nullptr;
 };
-static ForTextures TakenByTextures() {
+static TextureCallbacks GetTextureCallbacks() {
     return {graphics.backEnd ? graphics.backEnd->preparePixels : nullptr, graphics.movies.open};
 }
 
@@ -68,15 +68,16 @@ static bool HasMovieSignature(std::span<const char> start) {
 
 static constexpr std::string_view NotAnImage = "The file is not an image, or is corrupt";
 
-static Result<Content> ReadMovie(const Origin& origin, decltype(MovieHooks::open) open) {
+static Result<Content> ReadMovie(const LoadRequest& request, decltype(MovieHooks::open) open) {
     if (!open) return Error{std::string(NotAnImage)};
-    auto movie = open([origin] { return origin.Open(); });
+    auto movie = open([request] { return request.Open(); });
     if (!movie) return movie.GetError();
     return Content{.movie = *std::move(movie)};
 }
 
-static Result<Content> ReadContent(const Origin& origin, std::optional<Color> keyColor, const ForTextures& taken = {}) {
-    const auto opened = origin.Open();  // open only once, because opening a packed file unpacks it
+static Result<Content> ReadContent(const LoadRequest& request, std::optional<Color> keyColor,
+                                   const TextureCallbacks& callbacks = {}) {
+    const auto opened = request.Open();  // open only once, because opening a packed file unpacks it
     if (!opened) return opened.GetError();
     StreamSource& stream = **opened;
     std::array<char, 12> start = {};
@@ -86,38 +87,38 @@ static Result<Content> ReadContent(const Origin& origin, std::optional<Color> ke
     const bool isLarge = stream.Size() > limits::WholeFile;
     if (isLarge && HasImageSignature(std::as_bytes(std::span(start))))
         return Error{"The image file is larger than 1 GiB"};
-    if (isLarge || HasMovieSignature(start)) return ReadMovie(origin, taken.openMovie);
+    if (isLarge || HasMovieSignature(start)) return ReadMovie(request, callbacks.openMovie);
     Bytes read;
-    if (!origin.bytes) {
+    if (!request.bytes) {
         read.resize(size_t(stream.Size()));
         if (stream.Read(read) < read.size()) return Error{"Cannot read the whole file"};
     }
-    const FileBytes file = origin.bytes ? *origin.bytes : read;
-    auto image = LoadImage(file, origin.options, origin.path);
+    const FileBytes file = request.bytes ? *request.bytes : read;
+    auto image = LoadImage(file, request.options, request.path);
     if (!image) {
         // The movie decoder would accept a corrupt image and produce a mostly black frame.
         if (HasImageSignature(file)) return image.GetError();
-        return ReadMovie(origin, taken.openMovie);
+        return ReadMovie(request, callbacks.openMovie);
     }
     Image keyed;
     if (!image->cubeMap) ApplyKeyColor(*image, keyed, keyColor, image->mipMapCount);
-    if (keyed && origin.options.premultiplied)
+    if (keyed && request.options.premultiplied)
         (void)PremultiplyAlpha(keyed);  // can't fail: ARGB32 is converted in place
     Content content = {.image = keyed ? std::move(keyed) : *std::move(image)};
-    if (taken.prepare) content.prepared = taken.prepare(content.image);
+    if (callbacks.prepare) content.prepared = callbacks.prepare(content.image);
     if (content.prepared.data) content.image = {};
     return content;
 }
-static void KeepSource(int texture, const Origin& origin, std::optional<Color> keyColor, Point corner = {}) {
+static void KeepSource(int texture, const LoadRequest& request, std::optional<Color> keyColor, Point offset = {}) {
     if (!AreSourcesKept()) return;
     KeepSource(
         texture,
         [=] {
-            auto content = ReadContent(origin, keyColor);
-            if (!content) Report({origin.path + ": " + content.GetError().text});
+            auto content = ReadContent(request, keyColor);
+            if (!content) Report({request.path + ": " + content.GetError().text});
             return content ? std::move(content->image) : Image();
         },
-        corner);
+        offset);
 }
 
 static Result<void> SetMovie(int texture, const MovieHooks::Show& show) {
@@ -136,11 +137,11 @@ static Result<void> SetMovie(int texture, const MovieHooks::Show& show) {
 }
 
 // Reads the file, immediately or in the background, and passes the result to `use`.
-static Result<void> LoadContent(LoadTarget target, const Origin& origin, std::optional<Color> keyColor, auto use,
-                                const ForTextures& taken = {}) {
-    target.name = origin.path;
+static Result<void> LoadContent(LoadTarget target, const LoadRequest& request, std::optional<Color> keyColor, auto use,
+                                const TextureCallbacks& callbacks = {}) {
+    target.name = request.path;
     return Load(
-        std::move(target), [=] { return ReadContent(origin, keyColor, taken); },
+        std::move(target), [=] { return ReadContent(request, keyColor, callbacks); },
         [=](const Result<Content>& content) { return content ? Result<void>(use(*content)) : content.GetError(); });
 }
 // Adapts a callback that accepts only images.
@@ -163,35 +164,38 @@ static Result<void> SetTexture(int texture, const Image& content, int levels) {
     if (UsesGpu()) CountUploadedBytes(GetDataSize(content));
     return WriteWhole(image, content);
 }
-static Result<void> SetFile(int texture, const Content& content, const Origin& origin, std::optional<Color> keyColor) {
+static Result<void> SetContent(int texture, const Content& content, const LoadRequest& request,
+                               std::optional<Color> keyColor) {
     if (content.movie) return SetMovie(texture, content.movie);
     auto filled = content.prepared.data ? SetPrepared(texture, content.prepared)
-                                        : SetTexture(texture, content.image, origin.options.levels);
-    if (filled) KeepSource(texture, origin, keyColor);
+                                        : SetTexture(texture, content.image, request.options.levels);
+    if (filled) KeepSource(texture, request, keyColor);
     return filled;
 }
 
-static Result<int> LoadNew(const Origin& origin) {
-    return AddTexture([&, keyColor = loading.Applied()](int texture) {
+static Result<int> LoadNew(const LoadRequest& request) {
+    return AddTexture([&, keyColor = loadSettings.ActiveKeyColor()](int texture) {
         return LoadContent(
-            {{texture}}, origin, keyColor,
-            [=](const Content& content) { return SetFile(texture, content, origin, keyColor); }, TakenByTextures());
+            {{texture}}, request, keyColor,
+            [=](const Content& content) { return SetContent(texture, content, request, keyColor); },
+            GetTextureCallbacks());
     });
 }
 Result<int> LoadTexture(std::string_view path, const ImageOptions& options) { return LoadNew({path, options}); }
 Result<int> LoadTexture(FileBytes file, const ImageOptions& options) { return LoadNew({file, options}); }
 
-static Result<int> LoadNewWipe(const Origin& origin) {
-    const auto set = [origin](int texture, const Image& image) -> Result<void> {
+static Result<int> LoadNewWipe(const LoadRequest& request) {
+    const auto set = [request](int texture, const Image& image) -> Result<void> {
         const Image values = ExtractChannel(image, 2);
         const auto wipe = NewImage({});
         wipe->wipe = true;
         auto filled = values ? SetPixels(texture, values, wipe) : NoMemory;
-        if (filled) KeepSource(texture, origin, {});
+        if (filled) KeepSource(texture, request, {});
         return filled;
     };
     return AddTexture([&](int texture) {
-        return LoadContent({{texture}}, origin, {}, WithImage([=](const Image& image) { return set(texture, image); }));
+        return LoadContent({{texture}}, request, {},
+                           WithImage([=](const Image& image) { return set(texture, image); }));
     });
 }
 Result<int> LoadWipe(std::string_view path, const ImageOptions& options) { return LoadNewWipe({path, options}); }
@@ -201,7 +205,7 @@ static int64_t CountCells(const SheetLayout& layout) {
     const int64_t all = int64_t{std::max(layout.columns, 0)} * std::max(layout.rows, 0);
     return layout.count > 0 ? std::min<int64_t>(layout.count, all) : all;
 }
-// Returns the areas of the cells in a sheet of this size, row by row, or an empty list if they don't fit. In a flipped
+// Returns the areas of the cells in a sheet of this size, row by row, or an empty list if they don't fit. In a mirrored
 // sheet each row starts on the right.
 static std::vector<Rect> FindCells(Size sheet, const SheetLayout& layout, bool mirrored) {
     const int64_t count = CountCells(layout);
@@ -230,7 +234,7 @@ static Result<void> Divide(std::span<const int> textures, const SheetLayout& lay
     }
     return {};
 }
-static Result<std::vector<int>> LoadCells(const Origin& origin, const SheetLayout& layout) {
+static Result<std::vector<int>> LoadCells(const LoadRequest& request, const SheetLayout& layout) {
     const int64_t count = CountCells(layout);
     if (!count) return Error{"The sprite sheet layout has no cells"};
     std::vector<int> cells;
@@ -240,14 +244,14 @@ static Result<std::vector<int>> LoadCells(const Origin& origin, const SheetLayou
         for (const int cell : cells) DeleteHandle(cell);
         return GetHandleError(HandleType::Texture);
     }
-    const auto divide = [=, keyColor = loading.Applied()](const Content& content) -> Result<void> {
-        const auto sheet = AddTexture([&](int texture) { return SetFile(texture, content, origin, keyColor); });
+    const auto divide = [=, keyColor = loadSettings.ActiveKeyColor()](const Content& content) -> Result<void> {
+        const auto sheet = AddTexture([&](int texture) { return SetContent(texture, content, request, keyColor); });
         if (!sheet) return sheet.GetError();
-        const auto divided = Divide(cells, layout, origin.options.mirrored, *sheet);
+        const auto divided = Divide(cells, layout, request.options.mirrored, *sheet);
         DeleteHandle(*sheet);
         return divided;
     };
-    const auto loaded = LoadContent({cells}, origin, loading.Applied(), divide, TakenByTextures());
+    const auto loaded = LoadContent({cells}, request, loadSettings.ActiveKeyColor(), divide, GetTextureCallbacks());
     if (!loaded) return loaded.GetError();
     return cells;
 }
@@ -259,24 +263,24 @@ Result<std::vector<int>> LoadSheet(FileBytes file, const SheetLayout& layout, co
 }
 
 // Returns whether the file can replace the texture's whole image, with all its faces and mipmaps.
-static bool RenewsAll(const Texture& texture, const Image& content) {
+static bool CanReplaceImage(const Texture& texture, const Image& content) {
     const TextureImage& image = *texture.image;
     return UsesGpu() && !image.renderTarget && (image.cube || image.levels > 1) && content.cubeMap == image.cube &&
            std::max(content.mipMapCount, 1) == image.levels && image.size == texture.size &&
            image.size == Size{content.width, content.height};
 }
-static Result<void> RenewAll(const std::shared_ptr<TextureImage>& image, const Image& content) {
+static Result<void> ReplaceImage(const std::shared_ptr<TextureImage>& image, const Image& content) {
     graphics.backEnd->releasePixels(*image);
     if (auto made = graphics.backEnd->makePixels(*image); !made) return made;
     return WriteWhole(image, content);
 }
 
-static Result<void> Reload(std::span<const int> textures, const Origin& origin, const SheetLayout& layout = {}) {
+static Result<void> Reload(std::span<const int> textures, const LoadRequest& request, const SheetLayout& layout = {}) {
     const std::vector<int> handles(textures.begin(), textures.end());
-    const auto keyColor = loading.Applied();
+    const auto keyColor = loadSettings.ActiveKeyColor();
     const auto write = [=](const Image& image) -> Result<void> {
         const Size size = {image.width, image.height};
-        const std::vector<Rect> cells = FindCells(size, layout, origin.options.mirrored);
+        const std::vector<Rect> cells = FindCells(size, layout, request.options.mirrored);
         if (cells.empty() || cells.size() != handles.size()) return NoCells;
         for (size_t i = 0; i < cells.size(); ++i) {
             const Texture* texture = LookupHandle<Texture>(handles[i]);
@@ -285,21 +289,21 @@ static Result<void> Reload(std::span<const int> textures, const Origin& origin, 
         }
         for (size_t i = 0; i < cells.size(); ++i) {
             Texture& texture = *LookupForWriting(handles[i]);
-            const ScopedResolve settled(&texture);
-            const auto written = RenewsAll(texture, image)
-                                     ? RenewAll(texture.image, image)
+            const ScopedResolve resolved(&texture);
+            const auto written = CanReplaceImage(texture, image)
+                                     ? ReplaceImage(texture.image, image)
                                      : graphics.backEnd->writePixels(texture, {}, image, cells[i]);
             if (!written) return written;
             // The file can serve as the source for restoring the image only if it covers the whole image.
-            const Rect whole = AreaAt({cells[i].left - int(texture.corner.x), cells[i].top - int(texture.corner.y)},
+            const Rect whole = AreaAt({cells[i].left - int(texture.offset.x), cells[i].top - int(texture.offset.y)},
                                       texture.image->size);
             const bool isLast =  // cells of one image share its source
                 i + 1 == cells.size() || LookupHandle<Texture>(handles[i + 1])->image != texture.image;
-            if (isLast && Contains(size, whole)) KeepSource(handles[i], origin, keyColor, {whole.left, whole.top});
+            if (isLast && Contains(size, whole)) KeepSource(handles[i], request, keyColor, {whole.left, whole.top});
         }
         return {};
     };
-    return LoadContent({.handles = handles, .isNew = false}, origin, keyColor, WithImage(write));
+    return LoadContent({.handles = handles, .isNew = false}, request, keyColor, WithImage(write));
 }
 Result<void> ReloadSheet(std::span<const int> textures, std::string_view path, const SheetLayout& layout,
                          const ImageOptions& options) {

@@ -16,9 +16,9 @@ inline const Error NotRunning = {"The graphics system is not running"}, NoMemory
 struct LoadSettings {
     bool keyColorEnabled = true;
     Color keyColor = {255, 0, 255};
-    std::optional<Color> Applied() const { return keyColorEnabled ? std::optional(keyColor) : std::nullopt; }
+    std::optional<Color> ActiveKeyColor() const { return keyColorEnabled ? std::optional(keyColor) : std::nullopt; }
 };
-extern LoadSettings loading;
+extern LoadSettings loadSettings;
 
 // Returns the format for an image with up to 8 bits per channel. Opaque images have the screen's colour depth.
 inline TextureFormat FindColorFormat(bool alpha) {
@@ -40,7 +40,7 @@ std::shared_ptr<TextureImage> NewImage(const TextureOptions& options);
 // if the image has alpha or more than 8 bits per channel.
 const ImageView& ApplyKeyColor(const ImageView& image, Image& keyed, std::optional<Color> keyColor, int levels = 1);
 // Keeps a copy of pixels that didn't come from a file, so that the texture can be restored.
-void KeepPixels(int texture, const ImageView& pixels, Point corner = {});
+void KeepPixels(int texture, const ImageView& pixels, Point offset = {});
 
 // Creates a texture and calls `fill` to give it an image. Deletes the texture if that fails.
 Result<int> AddTexture(auto fill) {

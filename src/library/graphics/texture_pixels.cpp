@@ -24,7 +24,7 @@ Result<void> WriteTexture(int texture, Point at, const ImageView& image, std::op
     if (!data) return NoTexture;
     Rect part = area.value_or(image.Bounds());
     if (!ClipTransfer(part, {image.width, image.height}, at, data->size)) return {};
-    const ScopedResolve settled(data);
+    const ScopedResolve resolved(data);
     auto written = graphics.backEnd->writePixels(*data, at, image, part);
     if (written && SizeOf(part) == data->image->size) KeepPixels(texture, image, {part.left, part.top});
     return Logged(std::move(written));
@@ -51,7 +51,7 @@ static Result<ImageView> Read(const Source& source) {
     if (!source.face && !source.level) return graphics.backEnd->readPixels(source.texture, source.area);
     const auto surface = graphics.backEnd->readSurface(*source.texture->image, source.face, source.level);
     if (!surface) return surface;
-    return (source.level ? *surface : surface->Part(source.texture->Pixels())).Part(source.area);
+    return (source.level ? *surface : surface->Part(source.texture->AreaInImage())).Part(source.area);
 }
 
 Result<void> CopyTexture(int source, Rect area, int target, Point at) {
@@ -74,14 +74,14 @@ void FillTexture(int texture, Color color, std::optional<Rect> area) {
     if (!data) return;
     const Rect part = area.value_or(WholeOf(data->size));
     if (!Contains(data->size, part)) return;
-    const ScopedResolve settled(data);
+    const ScopedResolve resolved(data);
     graphics.backEnd->fill(*data, part, color);
 }
 
 static Result<ImageView> GetPixels(int texture, std::optional<Rect> area) {
     const auto source = FindSource(texture, area);
     if (!source) return source.GetError();
-    const ScopedResolve settled(source->texture);
+    const ScopedResolve resolved(source->texture);
     return Read(*source);
 }
 std::optional<ImageView> ViewPixels(int texture, std::optional<Rect> area) {
@@ -140,7 +140,7 @@ Result<void> SaveTexture(int texture, std::string_view path, const ImageEncoding
         TextureImage& image = *data->image;
         const bool whole = data->size == image.size && area.value_or(WholeOf(image.size)) == WholeOf(image.size);
         if (whole && (image.levels > 1 || image.cube) && graphics.backEnd->readSurface) {
-            const ScopedResolve settled(data);
+            const ScopedResolve resolved(data);
             const auto all = ReadSurfaces(image);
             return Logged(all ? WriteDDS(path, *all) : all.GetError(), path);
         }

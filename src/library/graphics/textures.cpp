@@ -17,15 +17,15 @@ TextureImage::~TextureImage() {
 
 Texture::~Texture() {
     if (graphics.target == this) SetRenderTarget(FrontScreen);
-    if (lost) *lost = 1;
+    if (lostFlag) *lostFlag = 1;
 }
 
 Result<void> SetImage(int texture, std::shared_ptr<TextureImage> image) {
     WaitWhileInactive();
     const auto [width, height] = image->size;
     if (!graphics.backEnd) return NotRunning;
-    const int most = int(std::bit_width(unsigned(std::max({width, height, 1}))));
-    image->levels = image->levels > 0 ? std::min(image->levels, most) : most;
+    const int maxLevels = int(std::bit_width(unsigned(std::max({width, height, 1}))));
+    image->levels = image->levels > 0 ? std::min(image->levels, maxLevels) : maxLevels;
     if (width <= 0 || height <= 0 || std::max(width, height) > limits::ImageSide ||
         int64_t{width} * height > limits::ImagePixels)
         return Error{FormatText("Invalid texture size: %d x %d", width, height)};
@@ -37,11 +37,12 @@ Result<void> SetImage(int texture, std::shared_ptr<TextureImage> image) {
     return {};
 }
 
-Result<void> WriteWhole(const std::shared_ptr<TextureImage>& image, const Image& source, Point corner) {
+Result<void> WriteWhole(const std::shared_ptr<TextureImage>& image, const Image& source, Point offset) {
     const bool isTexture = source.format.blockType || source.mipMapCount > 1 || source.cubeMap;
-    image->asInFile = isTexture && std::max(source.mipMapCount, 1) == image->levels && source.cubeMap == image->cube;
+    image->nextWriteHasAllLevels =
+        isTexture && std::max(source.mipMapCount, 1) == image->levels && source.cubeMap == image->cube;
     Texture whole = {.image = image, .size = image->size};
-    return graphics.backEnd->writePixels(whole, {}, source, AreaAt(corner, image->size));
+    return graphics.backEnd->writePixels(whole, {}, source, AreaAt(offset, image->size));
 }
 
 Result<int> AddTexture(std::shared_ptr<TextureImage> image, bool persistent) {
@@ -78,14 +79,15 @@ const ImageView& ApplyKeyColor(const ImageView& image, Image& keyed, std::option
             {.source = from, .target = to, .area = from.Bounds(), .keyToAlpha = true, .keyColor = key});
     };
     // The mipmaps follow the image without padding, so they can be converted as one long row.
-    const int more =
+    const int mipmapPixels =
         levels > 1 ? int((GetDataSize(image, levels) - GetDataSize(image)) / image.format.bytesPerPixel) : 0;
-    const auto copiesOf = [more](const ImageView& first) {
-        return ImageView{first.format, more, 1, more * first.format.bytesPerPixel, first.Row(first.height)};
+    const auto mipmapsOf = [mipmapPixels](const ImageView& first) {
+        return ImageView{first.format, mipmapPixels, 1, mipmapPixels * first.format.bytesPerPixel,
+                         first.Row(first.height)};
     };
-    keyed = MakeImage(image.width, image.height, ARGB32, size_t(more) * 4);
+    keyed = MakeImage(image.width, image.height, ARGB32, size_t(mipmapPixels) * 4);
     if (!keyed || !convert(image, keyed)) return image;
-    if (more && convert(copiesOf(image), copiesOf(keyed))) keyed.mipMapCount = levels;
+    if (mipmapPixels && convert(mipmapsOf(image), mipmapsOf(keyed))) keyed.mipMapCount = levels;
     return keyed;
 }
 
@@ -125,7 +127,7 @@ Result<void> SetPixels(int texture, const ImageView& pixels, const std::shared_p
 }
 Result<int> MakeTemporaryTexture(const ImageView& image) {
     Image keyed;
-    const ImageView& pixels = ApplyKeyColor(image, keyed, loading.Applied());
+    const ImageView& pixels = ApplyKeyColor(image, keyed, loadSettings.ActiveKeyColor());
     return Logged(AddTexture([&](int texture) { return SetPixels(texture, pixels, NewImage({})); }));
 }
 
@@ -137,17 +139,19 @@ static Image WithAlpha(const ImageView& image, const ImageView& alpha) {
         for (int x = 0; x < both.width; ++x) both.Row(y)[x * 4 + 3] = values.Row(y)[x];
     return both;
 }
-void KeepPixels(int texture, const ImageView& pixels, Point corner) {
+void KeepPixels(int texture, const ImageView& pixels, Point offset) {
     if (LookupHandle<Texture>(texture)->image->dynamic || !AreSourcesKept()) return;
     KeepSource(
-        texture, [copy = std::make_shared<const Image>(CloneImage(pixels))] { return CloneImage(*copy); }, corner);
+        texture, [copy = std::make_shared<const Image>(CloneImage(pixels))] { return CloneImage(*copy); }, offset);
 }
 Result<int> MakeTexture(const ImageView& image, const TextureOptions& options, const ImageView* alpha) {
     if (alpha && (alpha->width != image.width || alpha->height != image.height))
         return Report({"The alpha image is not the same size as the image"});
-    Image own;
-    if (alpha && !(own = WithAlpha(image, *alpha))) return Report(NoMemory);
-    const ImageView& pixels = alpha ? own : options.renderTarget ? image : ApplyKeyColor(image, own, loading.Applied());
+    Image converted;
+    if (alpha && !(converted = WithAlpha(image, *alpha))) return Report(NoMemory);
+    const ImageView& pixels = alpha                  ? converted
+                              : options.renderTarget ? image
+                                                     : ApplyKeyColor(image, converted, loadSettings.ActiveKeyColor());
     return Logged(AddTexture([&](int texture) {
         LookupHandle<Texture>(texture)->persistent = options.persistent;
         auto filled = SetPixels(texture, pixels, NewImage(options));
@@ -160,18 +164,19 @@ Result<void> SetPart(int target, int texture, RectF part) {
     const Texture* from = LookupHandle<Texture>(texture);
     if (!from) return NoTexture;
     // Returns the number of whole pixels available from `start`, or 0 for NaN.
-    const auto cut = [](float start, float end, int room) {
-        constexpr float Lost = 1 / 64.f;  // tolerance for rounding errors in fractional coordinates
-        const float length = std::min(end, float(room)) - start + Lost;
+    const auto clipLength = [](float start, float end, int available) {
+        constexpr float Tolerance = 1 / 64.f;  // tolerance for rounding errors in fractional coordinates
+        const float length = std::min(end, float(available)) - start + Tolerance;
         return start >= 0 && length >= 1 ? int(length) : 0;
     };
-    const Size size = {cut(part.left, part.right, from->size.width), cut(part.top, part.bottom, from->size.height)};
+    const Size size = {clipLength(part.left, part.right, from->size.width),
+                       clipLength(part.top, part.bottom, from->size.height)};
     if (!size.width || !size.height) return Error{"The area is empty or outside the texture"};
     Texture& data = *LookupHandle<Texture>(target);
     data.image = from->image;
     data.persistent = from->persistent;
     data.size = size;
-    data.corner = {from->corner.x + part.left, from->corner.y + part.top};
+    data.offset = {from->offset.x + part.left, from->offset.y + part.top};
     return {};
 }
 Result<int> MakePart(int texture, RectF part) {
@@ -202,7 +207,7 @@ std::optional<Size> GetTextureImageSize(int texture) {
 void SetLostFlag(int texture, int* lost) {
     Texture* data = LookupHandle<Texture>(texture);
     if (!data) return;
-    data->lost = lost;
+    data->lostFlag = lost;
     if (lost) *lost = 0;
 }
 

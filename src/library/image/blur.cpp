@@ -10,16 +10,17 @@ namespace {
 
 // The image is blurred in tiles, so that the pixels stay in the CPU cache between the two passes.
 constexpr int TileWidth = 256, TileHeight = 64, TileBytes = 4 * TileWidth, MaxCount = 16;
-constexpr int ReachOf(int count) { return 2 * (count - 1); }
-constexpr int Widest = TileWidth + 2 * ReachOf(MaxCount), Highest = TileHeight + 2 * ReachOf(MaxCount);
+constexpr int RadiusOf(int count) { return 2 * (count - 1); }
+constexpr int MaxPaddedWidth = TileWidth + 2 * RadiusOf(MaxCount),
+              MaxPaddedHeight = TileHeight + 2 * RadiusOf(MaxCount);
 
 // Every weight except the first applies to two pairs of adjacent pixels. The sum of each pair is computed only once, so
 // that a weight needs just two of these sums.
 struct Workspace {
-    std::array<uint32_t, Widest> row;  // a source row, extended on both sides by the blur radius
-    std::array<uint16_t, 4 * Widest> rowPairs;
-    std::array<uint8_t, Highest * TileBytes> rows;  // after the first pass
-    std::array<uint16_t, Highest * TileBytes> pairs;
+    std::array<uint32_t, MaxPaddedWidth> row;  // a source row, extended on both sides by the blur radius
+    std::array<uint16_t, 4 * MaxPaddedWidth> rowPairs;
+    std::array<uint8_t, MaxPaddedHeight * TileBytes> rows;  // after the first pass
+    std::array<uint16_t, MaxPaddedHeight * TileBytes> pairs;
 };
 
 void AddNeighbours(const uint8_t* bytes, const uint8_t* next, uint16_t* pairs, int count) {
@@ -44,29 +45,29 @@ void BlurRow(const GaussWeights& gauss, const uint8_t* bytes, const uint16_t* pa
 
 template <int Count>
 void BlurTile(const GaussWeights& gauss, const ImageView& source, const Rect& tile, const ImageView& target,
-              Workspace& space) {
-    constexpr int reach = ReachOf(Count);
+              Workspace& workspace) {
+    constexpr int radius = RadiusOf(Count);
     const uint32_t alpha = MissingAlpha(source);
-    const int bytes = 4 * tile.Width(), wide = tile.Width() + 2 * reach, first = tile.left - reach;
-    const int before = std::max(-first, 0), after = std::max(first + wide - source.width, 0);
-    uint32_t* row = space.row.data();
-    uint8_t *rowBytes = reinterpret_cast<uint8_t*>(row), *blurred = space.rows.data();
-    uint16_t* pairs = space.pairs.data();
+    const int bytes = 4 * tile.Width(), paddedWidth = tile.Width() + 2 * radius, first = tile.left - radius;
+    const int leftPadding = std::max(-first, 0), rightPadding = std::max(first + paddedWidth - source.width, 0);
+    uint32_t* row = workspace.row.data();
+    uint8_t *rowBytes = reinterpret_cast<uint8_t*>(row), *blurred = workspace.rows.data();
+    uint16_t* pairs = workspace.pairs.data();
     // The first and last rows are repeated beyond the edges.
     int last = -1, repeats = 0;
-    for (int y = 0; y < tile.Height() + 2 * reach; ++y, blurred += TileBytes, pairs += TileBytes) {
-        const int number = std::clamp(tile.top + y - reach, 0, source.height - 1);
-        repeats = number == std::exchange(last, number) ? repeats + 1 : 0;
+    for (int y = 0; y < tile.Height() + 2 * radius; ++y, blurred += TileBytes, pairs += TileBytes) {
+        const int sourceRow = std::clamp(tile.top + y - radius, 0, source.height - 1);
+        repeats = sourceRow == std::exchange(last, sourceRow) ? repeats + 1 : 0;
         if (repeats) {
             std::copy_n(blurred - TileBytes, bytes, blurred);
         } else {
-            const uint32_t* pixels = source.Row<uint32_t>(number);
-            std::fill_n(row, before, pixels[0] | alpha);
+            const uint32_t* pixels = source.Row<uint32_t>(sourceRow);
+            std::fill_n(row, leftPadding, pixels[0] | alpha);
 #pragma GCC ivdep
-            for (int x = before; x < wide - after; ++x) row[x] = pixels[first + x] | alpha;
-            std::fill_n(row + wide - after, after, pixels[source.width - 1] | alpha);
-            AddNeighbours(rowBytes, rowBytes + 4, space.rowPairs.data(), 4 * wide - 4);
-            BlurRow<Count>(gauss, rowBytes + 4 * reach, space.rowPairs.data() + 4 * reach, 4, blurred, bytes);
+            for (int x = leftPadding; x < paddedWidth - rightPadding; ++x) row[x] = pixels[first + x] | alpha;
+            std::fill_n(row + paddedWidth - rightPadding, rightPadding, pixels[source.width - 1] | alpha);
+            AddNeighbours(rowBytes, rowBytes + 4, workspace.rowPairs.data(), 4 * paddedWidth - 4);
+            BlurRow<Count>(gauss, rowBytes + 4 * radius, workspace.rowPairs.data() + 4 * radius, 4, blurred, bytes);
         }
         if (repeats > 1)
             std::copy_n(pairs - 2 * TileBytes, bytes, pairs - TileBytes);
@@ -74,8 +75,8 @@ void BlurTile(const GaussWeights& gauss, const ImageView& source, const Rect& ti
             AddNeighbours(blurred - TileBytes, blurred, pairs - TileBytes, bytes);
     }
     for (int y = 0; y < tile.Height(); ++y) {
-        const int position = (y + reach) * TileBytes;
-        BlurRow<Count>(gauss, space.rows.data() + position, space.pairs.data() + position, TileBytes,
+        const int position = (y + radius) * TileBytes;
+        BlurRow<Count>(gauss, workspace.rows.data() + position, workspace.pairs.data() + position, TileBytes,
                        target.At(tile.left, tile.top + y), bytes);
     }
 }
@@ -94,13 +95,13 @@ Result<void> Blur(const FilterWork& work, const GaussWeights& gauss) {
     const auto blurTile = (gauss.count == 4   ? VersionsOf<BlurTile<4>>
                            : gauss.count == 8 ? VersionsOf<BlurTile<8>>
                                               : VersionsOf<BlurTile<16>>)[BestVersion()];
-    const int across = (width + TileWidth - 1) / TileWidth, down = (height + TileHeight - 1) / TileHeight;
-    ForRowBands(across * down, TileWidth * TileHeight, PixelCost::Expensive, [&](int first, int last) {
-        const auto space = std::make_unique_for_overwrite<Workspace>();
+    const int columns = (width + TileWidth - 1) / TileWidth, rows = (height + TileHeight - 1) / TileHeight;
+    ForRowBands(columns * rows, TileWidth * TileHeight, PixelCost::Expensive, [&](int first, int last) {
+        const auto workspace = std::make_unique_for_overwrite<Workspace>();
         for (int i = first; i < last; ++i) {
-            const int left = i % across * TileWidth, top = i / across * TileHeight;
+            const int left = i % columns * TileWidth, top = i / columns * TileHeight;
             blurTile(gauss, source, {left, top, std::min(left + TileWidth, width), std::min(top + TileHeight, height)},
-                     target, *space);
+                     target, *workspace);
         }
     });
     return {};

@@ -9,7 +9,7 @@ namespace library {
 
 namespace {
 
-enum Compression { Plain, PackedBytes, PackedHalfBytes, Masks };
+enum Compression { Uncompressed, Rle8, Rle4, BitFields };
 constexpr uint32_t FileHeaderSize = 14, InfoHeaderSize = 40;  // in bytes; newer info headers are larger
 
 struct Header {
@@ -57,7 +57,7 @@ void ReadSmallIndexes(ByteReader& file, const ImageView& image, int bits, size_t
 }
 
 // Decodes RLE8 or RLE4 data. Pixels outside the image are dropped. If the data ends early, the rest keep index 0.
-void ReadPacked(ByteReader& file, const ImageView& image, bool halfBytes) {
+void ReadRle(ByteReader& file, const ImageView& image, bool isRle4) {
     int x = 0, y = 0;
     const auto put = [&](uint8_t index) {
         if (x < image.width && y < image.height) image.Row(y)[x++] = index;
@@ -66,7 +66,7 @@ void ReadPacked(ByteReader& file, const ImageView& image, bool halfBytes) {
         const int count = file.Read<uint8_t>();
         const uint8_t value = file.Read<uint8_t>();
         if (count) {
-            for (int i = 0; i < count; ++i) put(halfBytes ? (i % 2 ? value & 15 : value >> 4) : value);
+            for (int i = 0; i < count; ++i) put(isRle4 ? (i % 2 ? value & 15 : value >> 4) : value);
         } else if (value == 0) {
             x = 0, ++y;
         } else if (value == 1) {
@@ -75,10 +75,10 @@ void ReadPacked(ByteReader& file, const ImageView& image, bool halfBytes) {
             x = std::min(x + file.Read<uint8_t>(), image.width);
             y += file.Read<uint8_t>();
         } else {
-            const auto bytes = file.Take(halfBytes ? (value + 1) / 2 : value);
+            const auto bytes = file.Take(isRle4 ? (value + 1) / 2 : value);
             if (bytes.size() % 2) file.Skip(1);
             for (int i = 0; i < value && !bytes.empty(); ++i)
-                put(halfBytes ? (i % 2 ? bytes[i / 2] & 15 : bytes[i / 2] >> 4) : bytes[i]);
+                put(isRle4 ? (i % 2 ? bytes[i / 2] & 15 : bytes[i / 2] >> 4) : bytes[i]);
         }
     }
 }
@@ -92,34 +92,33 @@ std::optional<Image> ReadBMP(ByteReader file) {
         return {};
 
     const int width = header.width, height = std::abs(header.height), bits = header.bits;
-    const bool packed =
-        (header.compression == PackedBytes && bits == 8) || (header.compression == PackedHalfBytes && bits == 4);
+    const bool isRle = (header.compression == Rle8 && bits == 8) || (header.compression == Rle4 && bits == 4);
     Palette palette;
     ColorFormat format;
     if (bits == 1 || bits == 4 || bits == 8) {
-        if (header.compression != Plain && !packed) return {};
+        if (header.compression != Uncompressed && !isRle) return {};
         palette = ReadPalette(file, header);
         format = SetupPaletteFormat(palette);
-    } else if (header.compression == Masks && (bits == 16 || bits == 32)) {
+    } else if (header.compression == BitFields && (bits == 16 || bits == 32)) {
         file.Seek(FileHeaderSize + InfoHeaderSize);
         const uint32_t red = file.Read<uint32_t>(), green = file.Read<uint32_t>(), blue = file.Read<uint32_t>();
         format = FormatOfMasks(bits, red, green, blue, 0).value_or(ColorFormat());
-    } else if (header.compression == Plain) {
+    } else if (header.compression == Uncompressed) {
         format = bits == 16 ? X1R5G5B5 : bits == 24 ? RGB24 : bits == 32 ? ARGB32 : ColorFormat();
     }
     if (!format.bytesPerPixel) return {};
 
     file.Seek(header.pixelsAt);
     const size_t rowBytes = (size_t(width) * bits + 31) / 32 * 4;
-    if (packed ? size_t(width) * height / MaxCompressionRatio > file.Remaining()
-               : !HasRows(file, height, rowBytes, (size_t(width) * bits + 7) / 8))
+    if (isRle ? size_t(width) * height / MaxCompressionRatio > file.Remaining()
+              : !HasRows(file, height, rowBytes, (size_t(width) * bits + 7) / 8))
         return {};
     Image image = MakeImage(width, height, format);
     if (!image) return {};
     const ImageView rows = header.height > 0 ? image.UpsideDown() : image;
-    if (packed) {
+    if (isRle) {
         ClearArea(image, image.Bounds());
-        ReadPacked(file, rows, bits == 4);
+        ReadRle(file, rows, bits == 4);
     } else if (bits < 8) {
         ReadSmallIndexes(file, rows, bits, rowBytes);
     } else {
@@ -144,21 +143,21 @@ std::vector<uint8_t> EncodeBMP(const ImageView& image) {
         file.insert(file.end(), first, first + count);
     };
     const uint32_t colorBytes = palette ? 1024 : 0, pixelsAt = FileHeaderSize + InfoHeaderSize + colorBytes;
-    const uint32_t numbers[] = {pixelsAt + uint32_t(copy.pitch) * copy.height,
-                                0,
-                                pixelsAt,
-                                InfoHeaderSize,
-                                uint32_t(copy.width),
-                                uint32_t(copy.height),
-                                1 | uint32_t(palette ? 8 : 24) << 16,
-                                0,
-                                0,
-                                0,
-                                0,
-                                0,
-                                0};
+    const uint32_t headerFields[] = {pixelsAt + uint32_t(copy.pitch) * copy.height,
+                                     0,
+                                     pixelsAt,
+                                     InfoHeaderSize,
+                                     uint32_t(copy.width),
+                                     uint32_t(copy.height),
+                                     1 | uint32_t(palette ? 8 : 24) << 16,
+                                     0,
+                                     0,
+                                     0,
+                                     0,
+                                     0,
+                                     0};
     write("BM", 2);
-    write(numbers, sizeof numbers);
+    write(headerFields, sizeof headerFields);
     if (palette)
         for (uint32_t color : *image.format.palette) write(&(color &= 0xFFFFFF), 4);
     const ImageView rows = copy.UpsideDown();

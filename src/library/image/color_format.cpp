@@ -39,12 +39,12 @@ uint32_t ToPixel(const ColorFormat& format, Color color) {
         const uint32_t all = uint32_t(color.alpha) << 24 | color.blue << 16 | color.green << 8 | color.red;
         return format.channelBits == 8 ? all & ~0u >> (32 - 8 * format.channelCount) : 0;
     }
-    const auto place = [](ColorChannel channel, uint32_t value) {
-        const uint32_t fitting = channel.width > 8 ? value << (channel.width - 8) : value >> (8 - channel.width);
-        return fitting << channel.shift;
+    const auto pack = [](ColorChannel channel, uint32_t value) {
+        const uint32_t bits = channel.width > 8 ? value << (channel.width - 8) : value >> (8 - channel.width);
+        return bits << channel.shift;
     };
-    return place(format.red, color.red) | place(format.green, color.green) | place(format.blue, color.blue) |
-           place(format.alpha, color.alpha) | format.unusedMask;
+    return pack(format.red, color.red) | pack(format.green, color.green) | pack(format.blue, color.blue) |
+           pack(format.alpha, color.alpha) | format.unusedMask;
 }
 
 Color FromPixel(const ColorFormat& format, uint32_t pixel) {
@@ -55,8 +55,8 @@ Color FromPixel(const ColorFormat& format, uint32_t pixel) {
     if (format.channelCount)
         return {uint8_t(pixel), uint8_t(pixel >> 8), uint8_t(pixel >> 16),
                 format.channelCount == 4 ? uint8_t(pixel >> 24) : uint8_t(255)};
-    const auto value = [pixel](ColorChannel channel, uint8_t missing) {
-        return channel.width ? uint8_t(uint64_t(channel.Of(pixel)) * 255 / channel.Full()) : missing;
+    const auto value = [pixel](ColorChannel channel, uint8_t fallback) {
+        return channel.width ? uint8_t(uint64_t(channel.Of(pixel)) * 255 / channel.MaxValue()) : fallback;
     };
     return {value(format.red, 0), value(format.green, 0), value(format.blue, 0), value(format.alpha, 255)};
 }

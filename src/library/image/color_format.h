@@ -40,7 +40,7 @@ struct ColorChannel {
         const int shift = std::countr_zero(mask);
         return {mask, uint8_t(shift), uint8_t(std::countr_one(mask >> shift))};
     }
-    constexpr uint32_t Full() const { return mask >> shift; }
+    constexpr uint32_t MaxValue() const { return mask >> shift; }
     constexpr uint32_t Of(uint32_t pixel) const { return (pixel & mask) >> shift; }
 };
 

@@ -28,11 +28,11 @@ constexpr ColorFormat R5G5B5X1 = SetupColorFormat(16, 0xF800, 0x07C0, 0x003E, 0)
 // wide one, makes a missing alpha opaque and sets the unused bits. The format pairs below deviate from it so that old
 // images keep their familiar appearance.
 enum Widen : uint8_t { Stretch, ZeroBits, RepeatGreen };  // RepeatGreen duplicates green's lowest bit
-enum Rest : uint8_t { Ones, Zeros, Kept };                // how the unused bits are filled
+enum UnusedBits : uint8_t { Ones, Zeros, Kept };          // how the unused bits are filled
 struct PairRule {
     const ColorFormat &source, &target;
     Widen widen;
-    Rest rest = Ones;
+    UnusedBits unusedBits = Ones;
 };
 constexpr PairRule Exceptions[] = {
     {R5G6B5, RGB24, ZeroBits},
@@ -92,21 +92,21 @@ uint32_t ReadPixel(const ColorFormat& format, const uint8_t* bytes) {
     return ToARGB({channels[0], channels[1], channels[2], channels[3]});
 }
 
-uint32_t Adapt(uint32_t value, ColorChannel from, ColorChannel to) {
+uint32_t ConvertChannel(uint32_t value, ColorChannel from, ColorChannel to) {
     if (!to.width) return 0;  // a channel may be as wide as a pixel
     if (from.width >= to.width) return value >> (from.width - to.width) << to.shift;
-    return from.width ? uint32_t(uint64_t(value) * to.Full() / from.Full()) << to.shift : 0;
+    return from.width ? uint32_t(uint64_t(value) * to.MaxValue() / from.MaxValue()) << to.shift : 0;
 }
 
-struct PixelRule {
+struct PixelConverter {
     ColorFormat source, target;
     Widen widen = Stretch;
     uint32_t set = 0;  // unused bits to set
     bool keyToAlpha, redToAlpha, alphaOnly;
-    bool same = false, copies = false;  // `same`: values are unchanged; `copies`: rows can be copied as bytes
-    uint32_t key = 0;                   // the colour key in the source's red, green and blue bits
+    bool isIdentity = false, canCopyRows = false;  // values are unchanged; rows can be copied as bytes
+    uint32_t key = 0;                              // the colour key in the source's red, green and blue bits
 
-    explicit PixelRule(const PixelConversion& c)
+    explicit PixelConverter(const PixelConversion& c)
         : source(SourceFormat(c)),
           target(AsMasks(c.target.format)),
           keyToAlpha(c.keyToAlpha && target.alpha.width && !source.alpha.width && !c.redToAlpha && !c.alpha),
@@ -116,44 +116,46 @@ struct PixelRule {
         const auto exception = std::ranges::find_if(Exceptions, [&](const PairRule& pair) {
             return source.SameLayout(pair.source) && target.SameLayout(pair.target);
         });
-        const bool differs =
+        const bool hasException =
             plain && !c.mirrored && !c.skip && c.dither == Dither::None && exception != std::end(Exceptions);
-        const Rest rest = differs ? exception->rest : Ones;
+        const UnusedBits unusedBits = hasException ? exception->unusedBits : Ones;
         widen = c.shiftUp || (keyToAlpha && source.SameLayout(R5G6B5) && target.SameLayout(ARGB32)) ? ZeroBits
-                : differs                                                                           ? exception->widen
+                : hasException                                                                      ? exception->widen
                                                                                                     : Stretch;
-        set = rest == Ones ? target.unusedMask : 0;
+        set = unusedBits == Ones ? target.unusedMask : 0;
         const bool equal = c.source.format.SameLayout(c.target.format);
-        same = plain && !keyToAlpha && !source.palette && (rest == Kept || equal);
-        copies = same && (equal || c.source.format.SameLayout(source));
-        ColorFormat entries = source;
-        entries.palette = nullptr;
-        entries.unusedMask = 0;
-        key = ToPixel(entries, FromARGB(c.keyColor));
+        isIdentity = plain && !keyToAlpha && !source.palette && (unusedBits == Kept || equal);
+        canCopyRows = isIdentity && (equal || c.source.format.SameLayout(source));
+        ColorFormat entryFormat = source;
+        entryFormat.palette = nullptr;
+        entryFormat.unusedMask = 0;
+        key = ToPixel(entryFormat, FromARGB(c.keyColor));
     }
 
-    uint32_t AdaptColor(uint32_t pixel, ColorChannel from, ColorChannel to) const {
+    uint32_t ConvertColorChannel(uint32_t pixel, ColorChannel from, ColorChannel to) const {
         const uint32_t value = from.Of(pixel);
         return widen != Stretch && from.width < to.width ? value << (to.width - from.width) << to.shift
-                                                         : Adapt(value, from, to);
+                                                         : ConvertChannel(value, from, to);
     }
 
     uint32_t Alpha(uint32_t pixel) const {
-        if (redToAlpha) return Adapt(source.red.Of(pixel), source.red, target.alpha);
+        if (redToAlpha) return ConvertChannel(source.red.Of(pixel), source.red, target.alpha);
         if (keyToAlpha) {
             const uint32_t colors = source.red.mask | source.green.mask | source.blue.mask;
             return (pixel & colors) == key ? 0 : target.alpha.mask;
         }
-        return source.alpha.width ? Adapt(source.alpha.Of(pixel), source.alpha, target.alpha) : target.alpha.mask;
+        return source.alpha.width ? ConvertChannel(source.alpha.Of(pixel), source.alpha, target.alpha)
+                                  : target.alpha.mask;
     }
 
     // Converts a value from ReadPixel to a target pixel.
     uint32_t operator()(uint32_t pixel) const {
-        if (same) return pixel;
-        const uint32_t rest = Alpha(pixel) | set;
-        if (alphaOnly) return rest;
-        return AdaptColor(pixel, source.red, target.red) | AdaptColor(pixel, source.green, target.green) |
-               AdaptColor(pixel, source.blue, target.blue) | rest |
+        if (isIdentity) return pixel;
+        const uint32_t otherBits = Alpha(pixel) | set;
+        if (alphaOnly) return otherBits;
+        return ConvertColorChannel(pixel, source.red, target.red) |
+               ConvertColorChannel(pixel, source.green, target.green) |
+               ConvertColorChannel(pixel, source.blue, target.blue) | otherBits |
                (widen == RepeatGreen ? (source.green.Of(pixel) & 1) << target.green.shift : 0);
     }
 };
@@ -161,32 +163,32 @@ struct PixelRule {
 // Rounds some pixels up by one step, in proportion to the value of the bits that their channels lose.
 class Ditherer {
 public:
-    Ditherer(const PixelRule& rule, Dither kind) : kind(kind) {
+    Ditherer(const PixelConverter& converter, Dither kind) : kind(kind) {
         const auto add = [this](ColorChannel from, ColorChannel to) {
             if (to.width && from.width > to.width) channels.push_back({from, to});
         };
-        if (kind == Dither::None || rule.alphaOnly) return;
-        add(rule.source.red, rule.target.red);
-        add(rule.source.green, rule.target.green);
-        add(rule.source.blue, rule.target.blue);
-        if (!rule.redToAlpha) add(rule.source.alpha, rule.target.alpha);
+        if (kind == Dither::None || converter.alphaOnly) return;
+        add(converter.source.red, converter.target.red);
+        add(converter.source.green, converter.target.green);
+        add(converter.source.blue, converter.target.blue);
+        if (!converter.redToAlpha) add(converter.source.alpha, converter.target.alpha);
     }
-    uint32_t operator()(uint32_t pixel, uint32_t made, int x, int y) {
+    uint32_t operator()(uint32_t pixel, uint32_t converted, int x, int y) {
         constexpr int matrix[4][4] = {{0, 8, 2, 10}, {12, 4, 14, 6}, {3, 11, 1, 9}, {15, 7, 13, 5}};
         for (Channel& c : channels) {
             const uint32_t step = 1u << (c.from.width - c.to.width), dropped = c.from.Of(pixel) & (step - 1);
-            const bool more = kind == Dither::Ordered ? step * uint32_t(matrix[y & 3][x & 3]) >> 4 < dropped
-                                                      : (c.carried += dropped) >= step;
-            c.carried &= step - 1;
-            if (more && c.to.Of(made) < c.to.Full()) made += 1u << c.to.shift;
+            const bool roundsUp = kind == Dither::Ordered ? step * uint32_t(matrix[y & 3][x & 3]) >> 4 < dropped
+                                                          : (c.error += dropped) >= step;
+            c.error &= step - 1;
+            if (roundsUp && c.to.Of(converted) < c.to.MaxValue()) converted += 1u << c.to.shift;
         }
-        return made;
+        return converted;
     }
 
 private:
     struct Channel {
         ColorChannel from, to;
-        uint32_t carried = 0;
+        uint32_t error = 0;
     };
     Dither kind;
     std::vector<Channel> channels;
@@ -206,17 +208,17 @@ void Store(uint8_t* write, int bytes, uint32_t pixel) {
 // Stores convert(source bytes, x, y) for each pixel.
 template <class Convert>
 void ConvertEach(const PixelConversion& c, const ImageView& source, const ImageView& target, Convert convert) {
-    const int from = source.format.bytesPerPixel, to = target.format.bytesPerPixel;
+    const int sourceBytes = source.format.bytesPerPixel, targetBytes = target.format.bytesPerPixel;
     const auto run = [&](auto bytes) {
         for (int y = 0; y < source.height; ++y) {
             const uint8_t* read = source.Row(y);
             uint8_t* write = target.Row(y);
-            for (int x = 0; x < source.width; ++x, read += from, write += bytes)
+            for (int x = 0; x < source.width; ++x, read += sourceBytes, write += bytes)
                 Store(write, bytes, convert(read, x, y));
         }
     };
     if (!c.mirrored && !c.skip) {
-        switch (to) {
+        switch (targetBytes) {
             case 1: return run(std::integral_constant<int, 1>());
             case 2: return run(std::integral_constant<int, 2>());
             case 3: return run(std::integral_constant<int, 3>());
@@ -224,21 +226,23 @@ void ConvertEach(const PixelConversion& c, const ImageView& source, const ImageV
         }
     }
     const ColorFormat layout = AsMasks(source.format);
-    const uint32_t counts = source.format.palette || source.format.channelBits > 8 ? 0xFF : ~layout.unusedMask;
+    const uint32_t comparedBits = source.format.palette || source.format.channelBits > 8 ? 0xFF : ~layout.unusedMask;
     const bool skips = c.skip && source.format.channelBits <= 8;
     for (int y = 0; y < source.height; ++y)
         for (int x = 0; x < source.width; ++x) {
             const uint8_t* read = source.At(x, y);
-            if (skips && !((ReadLittleEndian(read, from) ^ *c.skip) & counts & (~0u >> (32 - 8 * from)))) continue;
-            Store(target.At(c.mirrored ? source.width - 1 - x : x, y), to, convert(read, x, y));
+            if (skips &&
+                !((ReadLittleEndian(read, sourceBytes) ^ *c.skip) & comparedBits & (~0u >> (32 - 8 * sourceBytes))))
+                continue;
+            Store(target.At(c.mirrored ? source.width - 1 - x : x, y), targetBytes, convert(read, x, y));
         }
 }
 
 // Both may be parts of one image, so the order ensures that each row is read before it is overwritten.
 void CopyRows(const ImageView& source, const ImageView& target) {
-    const bool lastFirst = (target.pixels > source.pixels) == (source.pitch > 0);
+    const bool backwards = (target.pixels > source.pixels) == (source.pitch > 0);
     for (int i = 0; i < source.height; ++i) {
-        const int y = lastFirst ? source.height - 1 - i : i;
+        const int y = backwards ? source.height - 1 - i : i;
         std::memmove(target.Row(y), source.Row(y), size_t(source.width) * source.format.bytesPerPixel);
     }
 }
@@ -282,61 +286,63 @@ void ConvertWide(const PixelConversion& c, const ImageView& source, const ImageV
 // ---- Fast paths for byte-sized channels ----
 
 // Returns the offset of the source byte if each target pixel is just a copy of it, as when red is used as a mask.
-std::optional<int> FindOnlyByte(const PixelRule& rule, const ColorFormat& from) {
-    const ColorChannel red = rule.source.red;
+std::optional<int> FindCopiedByte(const PixelConverter& converter, const ColorFormat& from) {
+    const ColorChannel red = converter.source.red;
     const bool isByte = red.width == 8 && red.shift % 8 == 0 && !from.palette && from.channelBits <= 8;
-    if (!isByte || !rule.redToAlpha || !rule.alphaOnly || rule.target.alpha.mask != 0xFF || rule.set) return {};
+    if (!isByte || !converter.redToAlpha || !converter.alphaOnly || converter.target.alpha.mask != 0xFF ||
+        converter.set)
+        return {};
     return from.channelCount ? 0 : red.shift / 8;
 }
 
-struct ByteMoves {                    // for 32-bit targets
+struct ByteSwizzle {                  // for 32-bit targets
     std::array<int8_t, 4> from = {};  // the source byte for each target byte
     uint32_t keep = 0, set = 0;       // bits taken from the source; bits that are always set
 };
 
-std::optional<ByteMoves> FindByteMoves(const PixelRule& rule) {
-    const ColorFormat &source = rule.source, &target = rule.target;
+std::optional<ByteSwizzle> FindByteSwizzle(const PixelConverter& converter) {
+    const ColorFormat &source = converter.source, &target = converter.target;
     const auto isByte = [](ColorChannel c) { return c.width == 8 && c.shift % 8 == 0; };
     if (source.bytesPerPixel != 3 && source.bytesPerPixel != 4) return {};
     for (const ColorFormat* f : {&source, &target})
         if (!isByte(f->red) || !isByte(f->green) || !isByte(f->blue) || (f->alpha.width && !isByte(f->alpha)))
             return {};
-    if (target.bytesPerPixel != 4 || rule.keyToAlpha) return {};
+    if (target.bytesPerPixel != 4 || converter.keyToAlpha) return {};
 
-    ByteMoves moves;
-    moves.set = rule.set;
-    const auto move = [&moves](ColorChannel to, ColorChannel from) {
-        moves.from[to.shift / 8] = int8_t(from.shift / 8);
-        moves.keep |= to.mask;
+    ByteSwizzle swizzle;
+    swizzle.set = converter.set;
+    const auto mapByte = [&swizzle](ColorChannel to, ColorChannel from) {
+        swizzle.from[to.shift / 8] = int8_t(from.shift / 8);
+        swizzle.keep |= to.mask;
     };
-    if (!rule.alphaOnly) {
-        move(target.red, source.red);
-        move(target.green, source.green);
-        move(target.blue, source.blue);
+    if (!converter.alphaOnly) {
+        mapByte(target.red, source.red);
+        mapByte(target.green, source.green);
+        mapByte(target.blue, source.blue);
     }
-    if (rule.redToAlpha && target.alpha.width) {
-        move(target.alpha, source.red);
+    if (converter.redToAlpha && target.alpha.width) {
+        mapByte(target.alpha, source.red);
     } else if (source.alpha.width && target.alpha.width) {
-        move(target.alpha, source.alpha);
+        mapByte(target.alpha, source.alpha);
     } else {
-        moves.set |= target.alpha.mask;
+        swizzle.set |= target.alpha.mask;
     }
-    return moves;
+    return swizzle;
 }
 
 #ifdef __x86_64__
-const bool canMoveFast = __builtin_cpu_supports("avx2");
+const bool canSwizzleFast = __builtin_cpu_supports("avx2");
 
 // Converts as much of a row as possible in groups of 16 pixels, and returns the number of pixels converted.
 template <int Bytes>
-__attribute__((target("avx2"))) int MoveBytesFast(const uint8_t* source, uint8_t* target, int width,
-                                                  bool somethingFollows, const ByteMoves& moves) {
+__attribute__((target("avx2"))) int SwizzleBytesFast(const uint8_t* source, uint8_t* target, int width,
+                                                     bool canReadPastEnd, const ByteSwizzle& swizzle) {
     alignas(16) uint8_t order[16];
-    for (int i = 0; i < 16; ++i) order[i] = uint8_t(i / 4 * Bytes + moves.from[i % 4]);
+    for (int i = 0; i < 16; ++i) order[i] = uint8_t(i / 4 * Bytes + swizzle.from[i % 4]);
     const __m256i shuffle = _mm256_broadcastsi128_si256(_mm_load_si128(reinterpret_cast<__m128i*>(order)));
-    const __m256i keep = _mm256_set1_epi32(int(moves.keep)), set = _mm256_set1_epi32(int(moves.set));
+    const __m256i keep = _mm256_set1_epi32(int(swizzle.keep)), set = _mm256_set1_epi32(int(swizzle.set));
     // Each group of four pixels loads 16 bytes, even if it occupies only 12.
-    const int count = std::max(width - (Bytes == 3 && !somethingFollows ? 2 : 0), 0) / 16 * 16;
+    const int count = std::max(width - (Bytes == 3 && !canReadPastEnd ? 2 : 0), 0) / 16 * 16;
     for (int x = 0; x < count; x += 16, source += 16 * Bytes, target += 64) {
         __builtin_prefetch(source + 1024);  // 20% faster than relying on the hardware prefetcher
         __builtin_prefetch(target + 1024, 1);
@@ -352,26 +358,26 @@ __attribute__((target("avx2"))) int MoveBytesFast(const uint8_t* source, uint8_t
     return count;
 }
 #else
-const bool canMoveFast = false;
+const bool canSwizzleFast = false;
 template <int Bytes>
-int MoveBytesFast(const uint8_t*, uint8_t*, int, bool, const ByteMoves&) {
+int SwizzleBytesFast(const uint8_t*, uint8_t*, int, bool, const ByteSwizzle&) {
     return 0;
 }
 #endif
 
-void MoveBytes(ImageView source, const ImageView& target, const ByteMoves& moves) {
+void SwizzleBytes(ImageView source, const ImageView& target, const ByteSwizzle& swizzle) {
     const int bytes = source.format.bytesPerPixel;
     if (source.pitch == source.width * bytes && target.pitch == source.width * 4)  // treat contiguous rows as one
         source.width *= std::exchange(source.height, 1);
-    const auto moveFast = bytes == 4 ? MoveBytesFast<4> : MoveBytesFast<3>;
+    const auto swizzleFast = bytes == 4 ? SwizzleBytesFast<4> : SwizzleBytesFast<3>;
     for (int y = 0; y < source.height; ++y) {
-        const bool followed = source.pitch > 0 ? y + 1 < source.height : y > 0;
-        int x = canMoveFast ? moveFast(source.Row(y), target.Row(y), source.width, followed, moves) : 0;
+        const bool canReadPastEnd = source.pitch > 0 ? y + 1 < source.height : y > 0;
+        int x = canSwizzleFast ? swizzleFast(source.Row(y), target.Row(y), source.width, canReadPastEnd, swizzle) : 0;
         for (; x < source.width; ++x) {
             const uint8_t* read = source.Row(y) + x * bytes;
             uint32_t pixel = 0;
-            for (int i = 0; i < 4; ++i) pixel |= uint32_t(read[moves.from[i]]) << 8 * i;
-            target.Row<uint32_t>(y)[x] = (pixel & moves.keep) | moves.set;
+            for (int i = 0; i < 4; ++i) pixel |= uint32_t(read[swizzle.from[i]]) << 8 * i;
+            target.Row<uint32_t>(y)[x] = (pixel & swizzle.keep) | swizzle.set;
         }
     }
 }
@@ -397,11 +403,11 @@ PixelValues ReadPixelValues(const ColorFormat& format, const uint8_t* pixel) {
     if (format.channelBits > 8) {
         for (size_t i = 0; i < format.channelCount; ++i) {
             float single;
-            const auto whole = uint16_t(pixel[2 * i] | pixel[2 * i + 1] << 8);
+            const auto bits = uint16_t(pixel[2 * i] | pixel[2 * i + 1] << 8);
             if (!format.floatChannels)
-                values[i] = whole / 65535.;
+                values[i] = bits / 65535.;
             else if (format.channelBits == 16)
-                values[i] = HalfToFloat(whole);
+                values[i] = HalfToFloat(bits);
             else
                 std::memcpy(&single, pixel + 4 * i, 4), values[i] = single;
         }
@@ -411,22 +417,22 @@ PixelValues ReadPixelValues(const ColorFormat& format, const uint8_t* pixel) {
     const uint32_t value = ReadPixel(format, pixel);
     const ColorChannel channels[] = {masks.red, masks.green, masks.blue, masks.alpha};
     for (size_t i = 0; i < 4; ++i)
-        if (channels[i].width) values[i] = double(channels[i].Of(value)) / channels[i].Full();
+        if (channels[i].width) values[i] = double(channels[i].Of(value)) / channels[i].MaxValue();
     return values;
 }
 
 void WritePixelValues(const ColorFormat& format, const PixelValues& values, uint8_t* pixel) {
-    const auto cut = [](double value) { return value > 0 ? std::min(value, 1.) : 0; };
+    const auto clamp = [](double value) { return value > 0 ? std::min(value, 1.) : 0; };
     if (format.channelBits <= 8) {
-        const auto byte = [&](size_t i) { return uint8_t(cut(values[i]) * 255 + .5); };
+        const auto byte = [&](size_t i) { return uint8_t(clamp(values[i]) * 255 + .5); };
         return Store(pixel, format.bytesPerPixel, ToPixel(format, {byte(0), byte(1), byte(2), byte(3)}));
     }
     for (size_t i = 0; i < format.channelCount; ++i) {
         const auto single = float(values[i]);
         // Add a small epsilon, so that exact values aren't truncated to the step below.
-        const uint16_t whole = format.floatChannels ? FloatToHalf(single) : uint16_t(cut(values[i]) * 65535 + 1e-6);
+        const uint16_t bits = format.floatChannels ? FloatToHalf(single) : uint16_t(clamp(values[i]) * 65535 + 1e-6);
         if (format.channelBits == 16)
-            std::memcpy(pixel + 2 * i, &whole, 2);
+            std::memcpy(pixel + 2 * i, &bits, 2);
         else
             std::memcpy(pixel + 4 * i, &single, 4);
     }
@@ -443,43 +449,44 @@ bool ConvertPixels(const PixelConversion& c) {
         return true;
     }
     const ImageView target = c.target.Part(AreaAt(c.position, SizeOf(c.area)));
-    const PixelRule rule(c);
+    const PixelConverter converter(c);
     const bool special = c.mirrored || c.skip || c.alpha || c.dither != Dither::None;
     const bool remaps = c.remapPalette && from.palette != to.palette;
     if (to.palette && !(from.palette && !remaps && !special)) {
         ConvertToPalette(c, source, target);
-    } else if (!special && (rule.copies || to.palette)) {
+    } else if (!special && (converter.canCopyRows || to.palette)) {
         CopyRows(source, target);
     } else if (to.channelBits > 8) {
         ConvertWide(c, source, target);
     } else if (special) {
-        Ditherer dither(rule, c.dither);
-        const ColorFormat alphas = c.alpha ? FormatAsRead(c.alpha->format) : ColorFormat();
-        const bool joins = c.alpha && !rule.source.alpha.width && rule.target.alpha.width;
+        Ditherer dither(converter, c.dither);
+        const ColorFormat alphaFormat = c.alpha ? FormatAsRead(c.alpha->format) : ColorFormat();
+        const bool usesAlphaImage = c.alpha && !converter.source.alpha.width && converter.target.alpha.width;
         ConvertEach(c, source, target, [&](const uint8_t* read, int x, int y) {
             const uint32_t pixel = ReadPixel(from, read);
-            uint32_t made = rule(pixel);
-            if (joins) {
-                const uint8_t* other = c.alpha->At(c.area.left + x, c.area.top + y);
-                made &= ~rule.target.alpha.mask;
-                made |= Adapt(alphas.red.Of(ReadPixel(c.alpha->format, other)), alphas.red, rule.target.alpha);
+            uint32_t converted = converter(pixel);
+            if (usesAlphaImage) {
+                const uint8_t* alphaPixel = c.alpha->At(c.area.left + x, c.area.top + y);
+                converted &= ~converter.target.alpha.mask;
+                converted |= ConvertChannel(alphaFormat.red.Of(ReadPixel(c.alpha->format, alphaPixel)), alphaFormat.red,
+                                            converter.target.alpha);
             }
-            return dither(pixel, made, x, y);
+            return dither(pixel, converted, x, y);
         });
     } else if (from.palette) {
         std::array<uint32_t, 256> pixels;
-        std::ranges::transform(*from.palette, pixels.begin(), rule);
+        std::ranges::transform(*from.palette, pixels.begin(), converter);
         ConvertEach(c, source, target, [&](const uint8_t* read, int, int) { return pixels[*read]; });
-    } else if (const auto only = FindOnlyByte(rule, from)) {
-        ConvertEach(c, source, target, [at = *only](const uint8_t* read, int, int) { return read[at]; });
-    } else if (const auto moves = FindByteMoves(rule); moves && AsMasks(from).SameLayout(rule.source)) {
-        MoveBytes(source, target, *moves);
+    } else if (const auto copiedByte = FindCopiedByte(converter, from)) {
+        ConvertEach(c, source, target, [at = *copiedByte](const uint8_t* read, int, int) { return read[at]; });
+    } else if (const auto swizzle = FindByteSwizzle(converter); swizzle && AsMasks(from).SameLayout(converter.source)) {
+        SwizzleBytes(source, target, *swizzle);
     } else if (from.channelCount) {
-        ConvertEach(c, source, target, [&](const uint8_t* read, int, int) { return rule(ReadPixel(from, read)); });
+        ConvertEach(c, source, target, [&](const uint8_t* read, int, int) { return converter(ReadPixel(from, read)); });
     } else {
         const int bytes = from.bytesPerPixel;
         ConvertEach(c, source, target,
-                    [&](const uint8_t* read, int, int) { return rule(ReadLittleEndian(read, bytes)); });
+                    [&](const uint8_t* read, int, int) { return converter(ReadLittleEndian(read, bytes)); });
     }
     return true;
 }

@@ -40,12 +40,12 @@ constexpr NumberedFormat NumberedFormats[] = {
 };
 
 constexpr uint32_t Required = 0x1007, HasPitch = 0x8, HasLevelCount = 0x20000;             // DDSD_ flags
-constexpr uint32_t HasAlpha = 0x1, HasNumber = 0x4, HasMasks = 0x40;                       // DDPF_ pixel flags
+constexpr uint32_t HasAlpha = 0x1, HasFourCC = 0x4, HasMasks = 0x40;                       // DDPF_ pixel flags
 constexpr uint32_t Complex = 0x8, Texture = 0x1000, Levels = 0x400000, AllFaces = 0xFE00;  // DDSCAPS_ and DDSCAPS2_
 constexpr uint32_t BC7 = 98, BC7sRGB = 99;  // DXGI_FORMAT_BC7_UNORM and DXGI_FORMAT_BC7_UNORM_SRGB
 
 struct PixelFormat {
-    uint32_t size = 32, flags = 0, number = 0, bits = 0, red = 0, green = 0, blue = 0, alpha = 0;
+    uint32_t size = 32, flags = 0, fourCC = 0, bits = 0, red = 0, green = 0, blue = 0, alpha = 0;
 };
 struct Header {
     char name[4] = {'D', 'D', 'S', ' '};
@@ -56,7 +56,7 @@ struct Header {
 };
 static_assert(sizeof(Header) == 128);
 
-constexpr uint32_t NameOf(const char (&name)[5]) {
+constexpr uint32_t MakeFourCC(const char (&name)[5]) {
     return uint32_t(name[0]) | uint32_t(name[1]) << 8 | uint32_t(name[2]) << 16 | uint32_t(name[3]) << 24;
 }
 
@@ -68,14 +68,15 @@ ColorFormat BlockFormat(int blockType) {
 }
 
 std::optional<ColorFormat> FindFormat(const PixelFormat& pixels, ByteReader& file) {
-    if (pixels.flags == HasNumber)
+    if (pixels.flags == HasFourCC)
         for (const auto& [number, format] : NumberedFormats)
-            if (number == pixels.number) return format;
-    if (pixels.flags & HasNumber) {
-        constexpr uint32_t names[] = {NameOf("DXT1"), NameOf("DXT2"), NameOf("DXT3"), NameOf("DXT4"), NameOf("DXT5")};
-        if (const auto found = std::ranges::find(names, pixels.number); found != std::end(names))
+            if (number == pixels.fourCC) return format;
+    if (pixels.flags & HasFourCC) {
+        constexpr uint32_t names[] = {MakeFourCC("DXT1"), MakeFourCC("DXT2"), MakeFourCC("DXT3"), MakeFourCC("DXT4"),
+                                      MakeFourCC("DXT5")};
+        if (const auto found = std::ranges::find(names, pixels.fourCC); found != std::end(names))
             return BlockFormat(int(found - names) + 1);
-        if (pixels.number == NameOf("DX10")) {
+        if (pixels.fourCC == MakeFourCC("DX10")) {
             const uint32_t number = file.Read<uint32_t>();
             file.Skip(16);
             if (number == BC7 || number == BC7sRGB) return BlockFormat(number == BC7 ? 6 : 7);
@@ -96,22 +97,22 @@ std::optional<Image> ReadLevels(ByteReader& file, const ColorFormat& format, uin
     image.width = int(width);
     image.height = int(height);
     image.pitch = format.blockType ? 0 : int(width * format.bytesPerPixel + 3) / 4 * 4;
-    const size_t firstLevel = GetDataSize(image), face = GetDataSize(image, levelCount);
-    const size_t needed = format.blockType ? firstLevel : size_t(width) * format.bytesPerPixel * height;
+    const size_t firstLevelBytes = GetDataSize(image), faceBytes = GetDataSize(image, levelCount);
+    const size_t needed = format.blockType ? firstLevelBytes : size_t(width) * format.bytesPerPixel * height;
     if (!needed || needed > file.Remaining()) return {};
-    image = MakeImage(image.width, image.height, format, face * (cubeMap ? 6 : 1) - firstLevel);
+    image = MakeImage(image.width, image.height, format, faceBytes * (cubeMap ? 6 : 1) - firstLevelBytes);
     if (!image) return {};
     image.mipMapCount = levelCount;
     image.cubeMap = cubeMap;
 
     ImageView first = image;
-    for (int i = 0; i < (cubeMap ? 6 : 1); ++i, first.pixels += face) {
+    for (int i = 0; i < (cubeMap ? 6 : 1); ++i, first.pixels += faceBytes) {
         if (format.blockType) {
-            std::ranges::copy(file.Take(firstLevel), first.pixels);
+            std::ranges::copy(file.Take(firstLevelBytes), first.pixels);
         } else if (!ReadRows(file, first, rowBytes)) {
             return {};
         }
-        uint8_t* to = first.pixels + firstLevel;
+        uint8_t* to = first.pixels + firstLevelBytes;
         for (int level = 1; level < levelCount; ++level) {
             const size_t bytes = GetDataSize(image, level + 1) - GetDataSize(image, level);
             if (bytes > file.Remaining() && !cubeMap) {
@@ -139,8 +140,8 @@ std::optional<Image> ReadDDS(ByteReader file) {
 }
 
 std::vector<uint8_t> EncodeDDS(const Image& image) {
-    const bool bytes = image.format.channelBits == 8 && image.format.channelCount > 2;
-    const ColorFormat& format = !bytes ? image.format : image.format.channelCount == 3 ? BGR24 : ABGR32;
+    const bool hasByteChannels = image.format.channelBits == 8 && image.format.channelCount > 2;
+    const ColorFormat& format = !hasByteChannels ? image.format : image.format.channelCount == 3 ? BGR24 : ABGR32;
     Header header;
     const auto numbered =
         std::ranges::find_if(NumberedFormats, [&](const auto& f) { return f.format.SameLayout(format); });
@@ -156,7 +157,7 @@ std::vector<uint8_t> EncodeDDS(const Image& image) {
                          .blue = format.blue.mask,
                          .alpha = format.alpha.mask};
     } else if (numbered != std::end(NumberedFormats)) {
-        header.pixels = {.flags = HasNumber, .number = numbered->number};
+        header.pixels = {.flags = HasFourCC, .fourCC = numbered->number};
     } else {
         return {};
     }
@@ -173,11 +174,11 @@ std::vector<uint8_t> EncodeDDS(const Image& image) {
 
     const auto* start = reinterpret_cast<const uint8_t*>(&header);
     std::vector<uint8_t> file(start, start + sizeof header);
-    const size_t face = GetDataSize(image, image.mipMapCount);
+    const size_t faceBytes = GetDataSize(image, image.mipMapCount);
     ImageView first = image;
-    for (int i = 0; i < (image.cubeMap ? 6 : 1); ++i, first.pixels += face) {
+    for (int i = 0; i < (image.cubeMap ? 6 : 1); ++i, first.pixels += faceBytes) {
         for (int y = 0; y < first.height; ++y) file.insert(file.end(), first.Row(y), first.Row(y) + rowBytes);
-        file.insert(file.end(), first.pixels + GetDataSize(first), first.pixels + face);
+        file.insert(file.end(), first.pixels + GetDataSize(first), first.pixels + faceBytes);
     }
     return file;
 }

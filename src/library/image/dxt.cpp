@@ -36,27 +36,27 @@ void DecodeColors(const uint8_t* bytes, bool canBeTransparent, Block& block) {
         colors[2] = ToARGB(Mix(a, 1, b, 1));
         colors[3] = colors[2] & 0xFFFFFF;
     }
-    const uint32_t numbers = ReadLittleEndian(bytes + 4, 4);
-    for (int i = 0; i < 16; ++i) block[i] = colors[numbers >> 2 * i & 3];
+    const uint32_t indices = ReadLittleEndian(bytes + 4, 4);
+    for (int i = 0; i < 16; ++i) block[i] = colors[indices >> 2 * i & 3];
 }
 
 void SetAlpha(uint32_t& pixel, uint32_t alpha) { pixel = (pixel & 0xFFFFFF) | alpha << 24; }
 
-void DecodePlainAlpha(const uint8_t* bytes, Block& block) {
-    const auto numbers = ReadLittleEndian<uint64_t>(bytes, 8);
-    for (int i = 0; i < 16; ++i) SetAlpha(block[i], (numbers >> 4 * i & 15) * 17);
+void DecodeExplicitAlpha(const uint8_t* bytes, Block& block) {
+    const auto indices = ReadLittleEndian<uint64_t>(bytes, 8);
+    for (int i = 0; i < 16; ++i) SetAlpha(block[i], (indices >> 4 * i & 15) * 17);
 }
 
-void DecodeMixedAlpha(const uint8_t* bytes, Block& block) {
+void DecodeInterpolatedAlpha(const uint8_t* bytes, Block& block) {
     const uint32_t a = bytes[0], b = bytes[1], steps = a > b ? 7 : 5;
     std::array<uint32_t, 8> values = {a, b, 0, 0, 0, 0, 0, 255};
     for (uint32_t i = 1; i < steps; ++i) values[i + 1] = ((steps - i) * a + i * b) / steps;
-    const auto numbers = ReadLittleEndian<uint64_t>(bytes + 2, 6);
-    for (int i = 0; i < 16; ++i) SetAlpha(block[i], values[numbers >> 3 * i & 7]);
+    const auto indices = ReadLittleEndian<uint64_t>(bytes + 2, 6);
+    for (int i = 0; i < 16; ++i) SetAlpha(block[i], values[indices >> 3 * i & 7]);
 }
 
 // Converts premultiplied alpha back to straight alpha.
-void RestoreColors(Block& block, bool clearTransparent) {
+void Unpremultiply(Block& block, bool clearTransparent) {
     for (uint32_t& pixel : block) {
         const Color c = FromARGB(pixel);
         const auto restore = [&c](int channel) { return uint8_t(std::min(channel * 255 / c.alpha, 255)); };
@@ -72,9 +72,9 @@ Block DecodeBlock(const uint8_t* bytes, int blockType) {
     if (blockType > 5) return DecodeBC7Block(bytes);
     Block block;
     DecodeColors(blockType == 1 ? bytes : bytes + 8, blockType == 1, block);
-    if (blockType == 2 || blockType == 3) DecodePlainAlpha(bytes, block);
-    if (blockType == 4 || blockType == 5) DecodeMixedAlpha(bytes, block);
-    if (blockType == 2 || blockType == 4) RestoreColors(block, blockType == 2);
+    if (blockType == 2 || blockType == 3) DecodeExplicitAlpha(bytes, block);
+    if (blockType == 4 || blockType == 5) DecodeInterpolatedAlpha(bytes, block);
+    if (blockType == 2 || blockType == 4) Unpremultiply(block, blockType == 2);
     return block;
 }
 

@@ -26,9 +26,9 @@ template <class Rule>
 void FilterRow(const Rule& given, const uint32_t* source, uint32_t sourceAlpha, const uint32_t* other,
                uint32_t otherAlpha, uint32_t* target, int count) {
     const Rule rule = given;
-    constexpr int Block = 64, Line = 16;
+    constexpr int Block = 64, CacheLine = 16;
     for (int begin = 0; begin < count; begin += Block) {
-        for (int x = begin; x < begin + Block; x += Line) Prefetch(source + x), Prefetch(target + x, true);
+        for (int x = begin; x < begin + Block; x += CacheLine) Prefetch(source + x), Prefetch(target + x, true);
         const int end = std::min(begin + Block, count);
 #pragma GCC ivdep  // the target may be the same as an input
         for (int x = begin; x < end; ++x) {
@@ -49,10 +49,10 @@ Result<void> FilterPixels(const FilterWork& work, const Rule& rule, PixelCost co
                           const Versions<RowFilter<Rule>>& versions = VersionsOf<FilterRow<Rule>>) {
     const auto filterRow = versions[size_t(BestVersion())];
     const auto& [source, target, second, premultiplied] = work;
-    const auto isWhole = [&](const ImageView& image) { return image.pitch == target.width * 4; };
-    const bool joined = isWhole(source) && isWhole(target) && (!other || isWhole(*other));  // merge contiguous rows
+    const auto isContiguous = [&](const ImageView& image) { return image.pitch == target.width * 4; };
+    const bool mergeRows = isContiguous(source) && isContiguous(target) && (!other || isContiguous(*other));
     ForRowBands(target.height, target.width, cost, [&](int top, int bottom) {
-        const int step = joined ? bottom - top : 1;
+        const int step = mergeRows ? bottom - top : 1;
         for (int y = top; y < bottom; y += step)
             filterRow(rule, source.Row<uint32_t>(y), MissingAlpha(source), other ? other->Row<uint32_t>(y) : nullptr,
                       other ? MissingAlpha(*other) : 0, target.Row<uint32_t>(y), target.width * step);
@@ -101,12 +101,12 @@ void BlendRow(const BlendRule<Type>& rule, const uint32_t* below, uint32_t below
         const Words alpha = b >> 24;
         const Halves weights = Halves(alpha | alpha << 16);
         if constexpr (Type == BlendType::Add) {
-            const Bytes room = Bytes(a ^ 0xFFFFFF), more = Bytes(b) < room ? Bytes(b) : room;
-            const Halves redBlue = (Halves(more) & 0xFF) * weights >> 8, green = (Halves(more) >> 8) * Halves(alpha);
+            const Bytes headroom = Bytes(a ^ 0xFFFFFF), added = Bytes(b) < headroom ? Bytes(b) : headroom;
+            const Halves redBlue = (Halves(added) & 0xFF) * weights >> 8, green = (Halves(added) >> 8) * Halves(alpha);
             a += Words(redBlue | (green & 0xFF00));
         } else {
             Mix(a, b, weights, Halves(alpha), [](const Halves& x, Halves& y) {
-                if constexpr (Type == BlendType::Multiple) y = x * y >> 8;
+                if constexpr (Type == BlendType::Multiply) y = x * y >> 8;
             });
         }
         std::memcpy(target, &a, sizeof a);
@@ -156,9 +156,9 @@ Result<void> Run(const FilterWork& work, const MixChannels& f) {
 template <BlendType Type>
 Result<void> BlendAs(const FilterWork& work, int ratio) {
     const BlendRule<Type> rule = {BlendWeight(ratio)};
-    if constexpr (Type == BlendType::Normal || Type == BlendType::Multiple || Type == BlendType::Add)
+    if constexpr (Type == BlendType::Normal || Type == BlendType::Multiply || Type == BlendType::Add)
         if (!work.premultiplied && ratio >= 255)
-            return FilterPixels(work, rule, Type == BlendType::Multiple ? Fair : Cheap, work.second,
+            return FilterPixels(work, rule, Type == BlendType::Multiply ? Fair : Cheap, work.second,
                                 VersionsByWidth<BlendRow<Type, 4>, BlendRow<Type, 8>, BlendRow<Type, 16>>);
     const PixelCost cost = Type == BlendType::SoftLight ? Expensive : Moderate;
     return work.premultiplied ? FilterPixels(work, PremultipliedBlendRule<Type>{rule}, cost, work.second)
@@ -168,7 +168,7 @@ Result<void> Run(const FilterWork& work, const BlendOver& f) {
     using enum BlendType;
     switch (f.type) {
         case Normal: return BlendAs<Normal>(work, f.ratio);
-        case Multiple: return BlendAs<Multiple>(work, f.ratio);
+        case Multiply: return BlendAs<Multiply>(work, f.ratio);
         case Difference: return BlendAs<Difference>(work, f.ratio);
         case Add: return BlendAs<Add>(work, f.ratio);
         case Screen: return BlendAs<Screen>(work, f.ratio);
@@ -182,7 +182,7 @@ Result<void> Run(const FilterWork& work, const BlendOver& f) {
         case Exclusion: return BlendAs<Exclusion>(work, f.ratio);
         case NormalWithAlpha: return BlendAs<NormalWithAlpha>(work, f.ratio);
         case AddWithAlpha: return BlendAs<AddWithAlpha>(work, f.ratio);
-        case MultipleAlphaOnly: return BlendAs<MultipleAlphaOnly>(work, f.ratio);
+        case MultiplyAlphaOnly: return BlendAs<MultiplyAlphaOnly>(work, f.ratio);
     }
     return {};
 }
@@ -200,21 +200,21 @@ Result<void> Run(const FilterWork& work, const Bicubic& f, Point corner) {
 Result<void> Run(const FilterWork& work, const Lanczos3& f, Point corner) {
     return Scale(work, Kernel::Lanczos, f.size, corner);
 }
-Result<void> Run(const FilterWork& work, const YuvToRgb& f, Point corner) { return JoinPlanes(work, f, corner); }
+Result<void> Run(const FilterWork& work, const YuvToRgb& f, Point corner) { return ConvertPlanes(work, f, corner); }
 
 // ---- Traits ----
 
 FilterTraits Traits(const auto&) { return {}; }
-FilterTraits Traits(const Gauss&) { return {.readsAround = true}; }
-FilterTraits Traits(const DownScale&) { return {.readsAround = true}; }
+FilterTraits Traits(const Gauss&) { return {.readsNeighbours = true}; }
+FilterTraits Traits(const DownScale&) { return {.readsNeighbours = true}; }
 FilterTraits Traits(const BrightClip& f) { return {.keepsPixels = !f.fill}; }
 FilterTraits Traits(const GradientMap&) { return {.needsSecond = true}; }
-FilterTraits Traits(const YuvToRgb&) { return {.planes = true, .readsAround = true}; }
-FilterTraits Traits(const Bicubic&) { return {.readsAround = true, .resizes = true}; }
-FilterTraits Traits(const Lanczos3&) { return {.readsAround = true, .resizes = true}; }
-FilterTraits Traits(const SSAO&) { return {.readsAround = true}; }
-FilterTraits Traits(const BlendOver&) { return {.needsSecond = true, .covers = true}; }
-FilterTraits Traits(const MixChannels&) { return {.needsSecond = true, .covers = true}; }
+FilterTraits Traits(const YuvToRgb&) { return {.planes = true, .readsNeighbours = true}; }
+FilterTraits Traits(const Bicubic&) { return {.readsNeighbours = true, .resizes = true}; }
+FilterTraits Traits(const Lanczos3&) { return {.readsNeighbours = true, .resizes = true}; }
+FilterTraits Traits(const SSAO&) { return {.readsNeighbours = true}; }
+FilterTraits Traits(const BlendOver&) { return {.needsSecond = true, .scalesSecond = true}; }
+FilterTraits Traits(const MixChannels&) { return {.needsSecond = true, .scalesSecond = true}; }
 
 // ---- Support for all pixel formats ----
 
@@ -223,10 +223,10 @@ const Error NoMemory = {"Not enough memory for the image"}, NoColors = {"The ima
 bool HasColors(const ColorFormat& format) {
     return format.blockType || !format.channelCount || format.channelCount > 2;
 }
-bool IsPlain(const ColorFormat& format) { return format.SameLayout(ARGB32) || format.SameLayout(XRGB32); }
+bool IsRGB32(const ColorFormat& format) { return format.SameLayout(ARGB32) || format.SameLayout(XRGB32); }
 
-bool CoincidesWith(const ImageView& place, const ImageView& image) {
-    return place.pixels == image.pixels && place.pitch == image.pitch;
+bool CoincidesWith(const ImageView& target, const ImageView& image) {
+    return target.pixels == image.pixels && target.pitch == image.pitch;
 }
 bool Overlap(const ImageView& one, const ImageView& other) {
     const auto end = [](const ImageView& image) {
@@ -243,9 +243,9 @@ Result<void> ScaleFloats(const ImageView& source, ImageView target, const FloatC
         for (int x = 0; x < target.width; ++x) {
             const ColorF c = *GetPixelF(source, {x, y});
             const float alpha = c.alpha * scale.alpha + offset.alpha;
-            const float before = premultiplied ? std::max(c.alpha, 1e-6f) : 1, after = premultiplied ? alpha : 1;
+            const float oldAlpha = premultiplied ? std::max(c.alpha, 1e-6f) : 1, newAlpha = premultiplied ? alpha : 1;
             const auto channel = [&](float value, float scale, float offset) {
-                return (value / before * scale + offset) * after;
+                return (value / oldAlpha * scale + offset) * newAlpha;
             };
             SetPixel(target, {x, y},
                      {channel(c.red, scale.red, offset.red), channel(c.green, scale.green, offset.green),
@@ -255,18 +255,19 @@ Result<void> ScaleFloats(const ImageView& source, ImageView target, const FloatC
 }
 
 // Filters into an ARGB32 or XRGB32 target. Inputs other than YUV planes are converted to such a format first.
-Result<void> FilterPlain(const ImageView& source, const ImageView& target, const ImageFilter& filter,
+Result<void> FilterRGB32(const ImageView& source, const ImageView& target, const ImageFilter& filter,
                          const ImageView* second, bool premultiplied) {
     const FilterTraits traits = TraitsOf(filter);
     const bool planes = traits.planes && second;
     Image copies[2];
-    const auto take = [&](const ImageView& image, Image& copy) -> ImageView {
+    const auto prepare = [&](const ImageView& image, Image& copy) -> ImageView {
         // Copy an input that overlaps the target, unless each pixel is only read just before it is overwritten.
-        const bool inTime = !Overlap(target, image) || (!traits.readsAround && CoincidesWith(target, image));
-        if (inTime && (planes || IsPlain(image.format))) return image;
+        const bool canReadInPlace =
+            !Overlap(target, image) || (!traits.readsNeighbours && CoincidesWith(target, image));
+        if (canReadInPlace && (planes || IsRGB32(image.format))) return image;
         return copy = planes ? CloneImage(image) : ConvertedCopy(image, ARGB32);
     };
-    const ImageView first = take(source, copies[0]), other = second ? take(*second, copies[1]) : ImageView();
+    const ImageView first = prepare(source, copies[0]), other = second ? prepare(*second, copies[1]) : ImageView();
     if (!first.pixels || (second && !other.pixels)) return NoMemory;
     return RunFilter({first, target, second ? &other : nullptr, premultiplied}, filter);
 }
@@ -298,7 +299,7 @@ Result<void> CheckFilter(const ImageFilter& filter, Size source, std::optional<S
         return Error{"The filter needs a second image"};
     if (planes && (CountHalvings(source.width, second->width) < 0 || CountHalvings(source.height, second->height) < 0))
         return Error{"The chroma plane must be the same size as the luma plane, or a half or a quarter of it"};
-    if (blend && (blend->type > BlendType::MultipleAlphaOnly || uint8_t(blend->type) == 1))
+    if (blend && (blend->type > BlendType::MultiplyAlphaOnly || uint8_t(blend->type) == 1))
         return Error{"Invalid blend type"};
     if (mix && std::ranges::any_of(mix->from, [](int channel) { return channel < 0 || channel > 7; }))
         return Error{"Channel numbers must be from 0 to 7"};
@@ -308,14 +309,14 @@ Result<void> CheckFilter(const ImageFilter& filter, Size source, std::optional<S
 }
 
 Result<void> RunFilter(FilterWork work, const ImageFilter& filter, Point corner) {
-    const Size all = {work.source.width, work.source.height};
-    Image cover;
-    if (TraitsOf(filter).covers && Size{work.second->width, work.second->height} != all) {
-        cover = MakeImage(work.target.width, work.target.height, ARGB32);
-        if (!cover) return NoMemory;
-        const auto done = Scale({*work.second, cover, nullptr, work.premultiplied}, Kernel::Linear, all);
+    const Size sourceSize = {work.source.width, work.source.height};
+    Image scaledSecond;
+    if (TraitsOf(filter).scalesSecond && Size{work.second->width, work.second->height} != sourceSize) {
+        scaledSecond = MakeImage(work.target.width, work.target.height, ARGB32);
+        if (!scaledSecond) return NoMemory;
+        const auto done = Scale({*work.second, scaledSecond, nullptr, work.premultiplied}, Kernel::Linear, sourceSize);
         if (!done) return done;
-        work.second = &cover;
+        work.second = &scaledSecond;
     }
     return std::visit(
         [&](const auto& f) {
@@ -329,29 +330,30 @@ Result<void> RunFilter(FilterWork work, const ImageFilter& filter, Point corner)
 
 Result<void> FilterImage(const ImageView& source, ImageView& target, const ImageFilter& filter, const ImageView* second,
                          bool premultiplied) {
-    const Size all = {source.width, source.height};
+    const Size sourceSize = {source.width, source.height};
     const auto possible =
-        CheckFilter(filter, all, second ? std::optional(Size{second->width, second->height}) : std::nullopt);
+        CheckFilter(filter, sourceSize, second ? std::optional(Size{second->width, second->height}) : std::nullopt);
     if (!possible) return possible;
     const bool planes = TraitsOf(filter).planes && second;
-    const auto serves = [planes](const ImageView& image, int planeBytes) {  // planes are read without conversion
+    const auto isReadable = [planes](const ImageView& image, int planeBytes) {  // planes are read without conversion
         return planes ? !image.format.blockType && image.format.bytesPerPixel >= planeBytes : HasColors(image.format);
     };
-    if (target.format.blockType || !HasColors(target.format) || !serves(source, 1) || (second && !serves(*second, 2)))
+    if (target.format.blockType || !HasColors(target.format) || !isReadable(source, 1) ||
+        (second && !isReadable(*second, 2)))
         return NoColors;
-    const Size size = GetFilteredSize(filter, all);
-    const ImageView goal = target.Part({0, 0, size.width, size.height});
-    if (!goal.width || !goal.height || !source.width || !source.height) return {};
+    const Size size = GetFilteredSize(filter, sourceSize);
+    const ImageView targetPart = target.Part({0, 0, size.width, size.height});
+    if (!targetPart.width || !targetPart.height || !source.width || !source.height) return {};
 
     const auto* scale = std::get_if<FloatColorScale>(&filter);
     if (scale && (source.format.floatChannels || target.format.floatChannels) && !source.format.blockType) {
-        const Image copy = Overlap(goal, source) ? CloneImage(source) : Image();
-        return ScaleFloats(copy ? copy : source, goal, *scale, premultiplied);
+        const Image copy = Overlap(targetPart, source) ? CloneImage(source) : Image();
+        return ScaleFloats(copy ? copy : source, targetPart, *scale, premultiplied);
     }
-    if (IsPlain(target.format)) return FilterPlain(source, goal, filter, second, premultiplied);
-    const Image result = ConvertedCopy(goal, ARGB32);  // the filter may leave some pixels unchanged
+    if (IsRGB32(target.format)) return FilterRGB32(source, targetPart, filter, second, premultiplied);
+    const Image result = ConvertedCopy(targetPart, ARGB32);  // the filter may leave some pixels unchanged
     if (!result) return NoMemory;
-    const auto done = FilterPlain(source, result, filter, second, premultiplied);
+    const auto done = FilterRGB32(source, result, filter, second, premultiplied);
     return !done || CopyImage(result, target) ? done : NoMemory;
 }
 
@@ -368,21 +370,22 @@ MonoRule::MonoRule(const Mono& mono) {
 ClipRule::ClipRule(const BrightClip& clip, bool premultiplied)
     : fills(clip.fill.has_value()), fill(ToFilterPixel(clip.fill.value_or(Color()))), premultiplied(premultiplied) {
     const int threshold = std::clamp(clip.threshold, 0, 255) * 4096;
-    least = clip.above ? threshold + 1 : 0;
-    most = clip.above ? 255 * 4096 : threshold - 1;
+    minLuma = clip.above ? threshold + 1 : 0;
+    maxLuma = clip.above ? 255 * 4096 : threshold - 1;
     if (premultiplied) fill = Premultiplied(fill);
 }
 
 TableRule::TableRule(const Level& level) {
-    const auto step = [](int value) { return std::clamp(value, 0, 255); };
-    const int high = step(level.maximum), low = std::min(step(level.minimum), high), range = high - low;
-    const int outputHigh = step(level.outputMaximum), outputLow = std::min(step(level.outputMinimum), outputHigh);
+    const auto clampByte = [](int value) { return std::clamp(value, 0, 255); };
+    const int high = clampByte(level.maximum), low = std::min(clampByte(level.minimum), high), range = high - low;
+    const int outputHigh = clampByte(level.outputMaximum),
+              outputLow = std::min(clampByte(level.outputMinimum), outputHigh);
     const float gamma = std::max(float(level.gamma) / 100, 0.001f);
-    const auto bend = [gamma](int i) { return std::min(255, int(std::pow(float(i) / 255, 1 / gamma) * 255)); };
+    const auto applyGamma = [gamma](int i) { return std::min(255, int(std::pow(float(i) / 255, 1 / gamma) * 255)); };
     for (int c = 0; c < 256; ++c) {
         const int position = range ? (c - low) * 256 / range : c < low ? 0 : 255;
         tables[0][size_t(c)] =
-            uint8_t((bend(std::clamp(position, 0, 255)) * (outputHigh - outputLow) + outputLow * 256) >> 8);
+            uint8_t((applyGamma(std::clamp(position, 0, 255)) * (outputHigh - outputLow) + outputLow * 256) >> 8);
         tables[3][size_t(c)] = uint8_t(c);
     }
     tables[1] = tables[2] = tables[0];
@@ -407,7 +410,7 @@ TwoColorRule::TwoColorRule(const TwoColor& filter)
 GradientRule::GradientRule(const GradientMap& filter, const ImageView& gradient) {
     for (int i = 0; i < 256; ++i)
         colors[size_t(i)] =
-            gradient.Row<uint32_t>(0)[PlaceInGradient(filter.reverse, i, gradient.width)] | MissingAlpha(gradient);
+            gradient.Row<uint32_t>(0)[GradientColumn(filter.reverse, i, gradient.width)] | MissingAlpha(gradient);
 }
 
 ReplacementRule::ReplacementRule(const Replacement& filter, bool premultiplied)
@@ -416,12 +419,12 @@ ReplacementRule::ReplacementRule(const Replacement& filter, bool premultiplied)
 }
 
 HsbRule::HsbRule(const Hsb& hsb) {
-    const auto hundredths = [](int value) { return std::clamp(float(value) * 100 / 255 / 100, -1.0f, 1.0f); };
-    const float turn = float(hsb.hue) / 360, strength = hundredths(hsb.saturation);
-    ownHue = !hsb.absoluteHue;
+    const auto normalized = [](int value) { return std::clamp(float(value) * 100 / 255 / 100, -1.0f, 1.0f); };
+    const float turn = float(hsb.hue) / 360, strength = normalized(hsb.saturation);
+    hueWeight = !hsb.absoluteHue;
     hue = int((hsb.absoluteHue ? std::clamp(turn, 0.0f, 1.0f) : std::clamp(turn, -0.5f, 0.5f)) * 6 * 256) % 1536;
     saturation = int((strength > 0 ? strength * 5 : strength) * 256) + 256;
-    brightness = int(hundredths(hsb.brightness) * 256);
+    brightness = int(normalized(hsb.brightness) * 256);
 }
 
 BrightnessScaleRule::BrightnessScaleRule(const BrightnessScale& filter) : low(std::clamp(filter.low, 0, 254)) {
@@ -431,13 +434,13 @@ BrightnessScaleRule::BrightnessScaleRule(const BrightnessScale& filter) : low(st
 
 const std::array<uint8_t, 65536>& GetSoftLightTable() {
     static const auto table = [] {
-        std::array<uint8_t, 65536> made;
+        std::array<uint8_t, 65536> values;
         for (int a = 0; a < 256; ++a)
             for (int b = 0; b < 256; ++b) {
                 const float gamma = b < 128 ? 2 * (1 - float(b) / 255) : 0.5f / (float(b) / 255);
-                made[size_t(a << 8 | b)] = uint8_t(std::clamp(int(255 * std::pow(float(a) / 255, gamma)), 0, 255));
+                values[size_t(a << 8 | b)] = uint8_t(std::clamp(int(255 * std::pow(float(a) / 255, gamma)), 0, 255));
             }
-        return made;
+        return values;
     }();
     return table;
 }

@@ -14,7 +14,7 @@ namespace library {
 // of an `Ink`, which applies to draws.
 enum class BlendType : uint8_t {
     Normal,
-    Multiple = 2,
+    Multiply = 2,
     Difference,
     Add,
     Screen,
@@ -29,7 +29,7 @@ enum class BlendType : uint8_t {
     // The following three also change the alpha.
     NormalWithAlpha,  // fully transparent results are black
     AddWithAlpha,     // fully transparent results are black
-    MultipleAlphaOnly,
+    MultiplyAlphaOnly,
 };
 
 struct Mono {               // converts to greyscale, with an optional tint
@@ -129,12 +129,12 @@ Result<void> FilterImage(const ImageView& source, ImageView& target, const Image
 
 // Most filters apply a simple per-pixel rule and have none of these traits.
 struct FilterTraits {
-    bool needsSecond = false;  // requires a second image
-    bool covers = false;       // the second image is laid over the source and scaled to its size
-    bool planes = false;       // the inputs are planes of one image and must be used whole
-    bool readsAround = false;  // also reads neighbouring pixels
-    bool resizes = false;      // the filter specifies the size of its result
-    bool keepsPixels = false;  // leaves some of the target's pixels unchanged
+    bool needsSecond = false;      // requires a second image
+    bool scalesSecond = false;     // the second image is laid over the source and scaled to its size
+    bool planes = false;           // the inputs are planes of one image and must be used whole
+    bool readsNeighbours = false;  // also reads neighbouring pixels
+    bool resizes = false;          // the filter specifies the size of its result
+    bool keepsPixels = false;      // leaves some of the target's pixels unchanged
 };
 FilterTraits TraitsOf(const ImageFilter& filter);
 // Returns the size of the result for a source of the given size.

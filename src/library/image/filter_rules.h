@@ -60,14 +60,14 @@ struct MonoRule {
 
 // `old` is the target's pixel. Pixels that aren't clipped are preserved exactly, even with premultiplied alpha.
 struct ClipRule {
-    int least, most;  // brightness range to clip, in 1/4096
+    int minLuma, maxLuma;  // brightness range to clip, in 1/4096
     bool fills;
     FilterPixel fill;  // premultiplied if the image is
     bool premultiplied;
     ClipRule(const BrightClip& clip, bool premultiplied);
     constexpr FilterPixel operator()(FilterPixel p, FilterPixel old) const {
         const int luma = Luma(premultiplied ? Straight(p) : p);
-        return luma < least || luma > most ? p : fills ? fill : old;
+        return luma < minLuma || luma > maxLuma ? p : fills ? fill : old;
     }
 };
 
@@ -96,7 +96,7 @@ struct TwoColorRule {
 };
 
 // Returns the gradient column for a brightness. The shader samples the gradient directly instead of using a table.
-constexpr int PlaceInGradient(bool reverse, int brightness, int width) {
+constexpr int GradientColumn(bool reverse, int brightness, int width) {
     return (reverse ? 255 - brightness : brightness) * width >> 8;
 }
 struct GradientRule {
@@ -171,8 +171,8 @@ constexpr FilterPixel ColorFromHsl(FilterPixel hueColor, int saturation, int lig
 }
 
 struct HsbRule {
-    int ownHue = 1;        // 0 gives all pixels the same hue
-    int hue = 0;           // added to the pixel's hue: -768 to 768, or 0 to 1535 if `ownHue` is 0
+    int hueWeight = 1;     // 0 gives all pixels the same hue
+    int hue = 0;           // added to the pixel's hue: -768 to 768, or 0 to 1535 if `hueWeight` is 0
     int saturation = 256;  // 0 is grey, 256 unchanged, 1536 six times as saturated
     int brightness = 0;    // -256 is black, 256 white
     explicit HsbRule(const Hsb& hsb);
@@ -181,9 +181,9 @@ struct HsbRule {
             c = (c * (256 + std::min(brightness, 0))) >> 8;
             return c + (((255 - c) * std::max(brightness, 0)) >> 8);
         });
-        int turned = hue + ownHue * HueOf(p);
-        turned += turned < 0 ? 1536 : turned >= 1536 ? -1536 : 0;
-        return ColorFromHsl(HueColor(turned), std::min(256, (saturation * SaturationOf(p)) >> 8), LightnessOf(p),
+        int newHue = hue + hueWeight * HueOf(p);
+        newHue += newHue < 0 ? 1536 : newHue >= 1536 ? -1536 : 0;
+        return ColorFromHsl(HueColor(newHue), std::min(256, (saturation * SaturationOf(p)) >> 8), LightnessOf(p),
                             p.alpha);
     }
 };
@@ -192,13 +192,14 @@ struct BrightnessScaleRule {
     int low, scale;  // the lightness that maps to 0; the gain, in 1/4096
     explicit BrightnessScaleRule(const BrightnessScale& filter);
     constexpr FilterPixel operator()(FilterPixel p) const {
-        // The highest channel is at full intensity. The others show how far the hue leans towards them.
-        const auto lean = [](int toNext) { return std::clamp(toNext, 0, 255); };
+        // The fully saturated colour of the same hue: the highest channel becomes 255 and the lowest 0.
+        const auto channel = [](int value) { return std::clamp(value, 0, 255); };
         const int high = Highest(p);
         const FilterPixel d = DistancesOf(p);
-        const FilterPixel color = p.red == high     ? FilterPixel{255, lean(d.blue - d.green), lean(d.green - d.blue)}
-                                  : p.green == high ? FilterPixel{lean(d.blue - d.red), 255, lean(d.red - d.blue)}
-                                                    : FilterPixel{lean(d.green - d.red), lean(d.red - d.green), 255};
+        const FilterPixel color = p.red == high ? FilterPixel{255, channel(d.blue - d.green), channel(d.green - d.blue)}
+                                  : p.green == high
+                                      ? FilterPixel{channel(d.blue - d.red), 255, channel(d.red - d.blue)}
+                                      : FilterPixel{channel(d.green - d.red), channel(d.red - d.green), 255};
         const int lightness = std::clamp(((LightnessOf(p) - low) * scale) >> 12, 0, 255);
         return ColorFromHsl(color, SaturationOf(p), lightness, p.alpha);
     }
@@ -211,15 +212,15 @@ constexpr int BlendWeight(int ratio) { return int(float(std::clamp(ratio, 0, 255
 // Returns the soft light result for every pair of channel values, indexed by (below << 8) + above. Built once.
 const std::array<uint8_t, 65536>& GetSoftLightTable();
 
-constexpr int HardLight(int a, int b, int decides) {
-    return decides < 128 ? 2 * a * b >> 8 : std::min(255, (2 * ((256 - b) * a + 256 * b) >> 8) - 255);
+constexpr int HardLight(int a, int b, int selector) {
+    return selector < 128 ? 2 * a * b >> 8 : std::min(255, (2 * ((256 - b) * a + 256 * b) >> 8) - 255);
 }
 
 // Blends one channel as if the upper pixel were fully opaque. `a` is from the lower image and `b` from the upper one.
 template <BlendType Type>
 constexpr int BlendChannel(int a, int b, [[maybe_unused]] const uint8_t* softLight) {
     switch (Type) {
-        case BlendType::Multiple: return a * b >> 8;
+        case BlendType::Multiply: return a * b >> 8;
         case BlendType::Difference: return std::max(0, a - b);
         case BlendType::Add: return std::min(255, a + b);
         case BlendType::Screen: return 255 - ((255 - b) * (255 - a) >> 8);
@@ -243,26 +244,28 @@ struct BlendRule {
         const auto combine = [&](const auto& channel) -> FilterPixel {
             return {channel(a.red, b.red), channel(a.green, b.green), channel(a.blue, b.blue), a.alpha};
         };
-        const int strength = b.alpha * weight >> 8, together = a.alpha * (256 - strength) + 256 * strength;
+        const int upperAlpha = b.alpha * weight >> 8, alphaSum = a.alpha * (256 - upperAlpha) + 256 * upperAlpha;
         FilterPixel result;
         if constexpr (Type == BlendType::NormalWithAlpha) {
             result = combine([&](int x, int y) {
-                return Quotient(x * a.alpha * (256 - strength) + y * strength * 256, std::max(together, 1));
+                return Quotient(x * a.alpha * (256 - upperAlpha) + y * upperAlpha * 256, std::max(alphaSum, 1));
             });
-            result.alpha = together >> 8;
+            result.alpha = alphaSum >> 8;
         } else if constexpr (Type == BlendType::AddWithAlpha) {
             result = combine([&](int x, int y) {
-                return together < 256 ? 0
-                                      : std::min(255, Quotient(y * strength + x * a.alpha, std::max(together >> 8, 1)));
+                return alphaSum < 256
+                           ? 0
+                           : std::min(255, Quotient(y * upperAlpha + x * a.alpha, std::max(alphaSum >> 8, 1)));
             });
-            result.alpha = together >> 8;
-        } else if constexpr (Type == BlendType::MultipleAlphaOnly) {
+            result.alpha = alphaSum >> 8;
+        } else if constexpr (Type == BlendType::MultiplyAlphaOnly) {
             result = a;
             result.alpha = (a.alpha * 65536 + ((b.alpha * a.alpha >> 8) - a.alpha) * weight * 255) >> 16;
         } else {
-            const int share = b.alpha * weight;
-            result = combine(
-                [&](int x, int y) { return (x * 65536 + (BlendChannel<Type>(x, y, softLight) - x) * share) >> 16; });
+            const int blendWeight = b.alpha * weight;
+            result = combine([&](int x, int y) {
+                return (x * 65536 + (BlendChannel<Type>(x, y, softLight) - x) * blendWeight) >> 16;
+            });
         }
         return result;
     }

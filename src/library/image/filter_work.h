@@ -16,8 +16,8 @@ struct FilterWork {
 // Returns the bits to set in each pixel that is read, so that an image without alpha is opaque.
 inline uint32_t MissingAlpha(const ImageView& image) { return image.format.HasAlpha() ? 0 : 0xFF000000; }
 
-// Runs a filter on prepared images. For filters that resize or join planes, `corner` is the position in the full result
-// where the target starts. All other filters start at the top left.
+// Runs a filter on prepared images. For filters that resize or convert planes, `corner` is the position in the full
+// result where the target starts. All other filters start at the top left.
 Result<void> RunFilter(FilterWork work, const ImageFilter& filter, Point corner = {});
 
 Result<void> LookUpPixels(const FilterWork& work, const TableRule& rule);  // look_up.cpp
@@ -25,7 +25,7 @@ Result<void> Blur(const FilterWork& work, const GaussWeights& gauss);      // bl
 Result<void> Average(const FilterWork& work, int divisor);                 // scale.cpp
 // Scales the source to the size `full`, and writes the part that starts at `corner` to the target.
 Result<void> Scale(const FilterWork& work, Kernel kernel, Size full, Point corner = {});
-Result<void> JoinPlanes(const FilterWork& work, const YuvToRgb& filter, Point corner = {});  // yuv.cpp; any format
+Result<void> ConvertPlanes(const FilterWork& work, const YuvToRgb& filter, Point corner = {});  // yuv.cpp; any format
 
 // Prefetches pixels. The hardware prefetcher doesn't look far enough ahead for memory-bound loops.
 inline void Prefetch(const uint32_t* pixels, bool writes = false) {

@@ -37,9 +37,11 @@ size_t RowBytes(const ColorFormat& format, int width) {
 // A colour encoded as one pixel of some format. Only the first `bytesPerPixel` bytes are used.
 using PixelBytes = std::array<uint8_t, 16>;
 PixelBytes BytesOf(const ColorFormat& format, Color color) {
-    const auto part = [](uint8_t value) { return double(value) / 255; };
+    const auto normalized = [](uint8_t value) { return double(value) / 255; };
     PixelBytes bytes = {};
-    WritePixelValues(format, {part(color.red), part(color.green), part(color.blue), part(color.alpha)}, bytes.data());
+    WritePixelValues(format,
+                     {normalized(color.red), normalized(color.green), normalized(color.blue), normalized(color.alpha)},
+                     bytes.data());
     return bytes;
 }
 
@@ -179,8 +181,8 @@ void DrawCircle(ImageView& image, Point centre, int radius, Color color, bool fi
     const auto span = [&](int left, int right, int y) {
         FillRow(image.At(left, y), right - left, image.format.bytesPerPixel, pixel);
     };
-    const Curve circle = {centre.x, centre.y, radius, radius};
-    fill ? WalkDisc(circle, image.Bounds(), span) : WalkOutline(circle, image.Bounds(), span);
+    const PixelEllipse circle = {centre.x, centre.y, radius, radius};
+    fill ? RasterizeEllipse(circle, image.Bounds(), span) : RasterizeEllipseOutline(circle, image.Bounds(), span);
 }
 
 bool MirrorImage(Image& image) {
@@ -221,20 +223,20 @@ Result<void> PremultiplyAlpha(Image& image) {
 }
 
 // Returns a pixel's address, or null if it is outside the image or the format has no addressable pixels.
-static uint8_t* PlaceOf(const ImageView& image, Point at) {
+static uint8_t* FindPixel(const ImageView& image, Point at) {
     const bool inside = at.x >= 0 && at.y >= 0 && at.x < image.width && at.y < image.height;
     return inside && !image.format.blockType && image.format.bytesPerPixel ? image.At(at.x, at.y) : nullptr;
 }
 
 std::optional<ColorF> GetPixelF(const ImageView& image, Point at) {
-    const uint8_t* pixel = PlaceOf(image, at);
+    const uint8_t* pixel = FindPixel(image, at);
     if (!pixel) return {};
     const auto [red, green, blue, alpha] = ReadPixelValues(image.format, pixel);
     return ColorF{float(red), float(green), float(blue), float(alpha)};
 }
 
 std::optional<Color> GetPixel(const ImageView& image, Point at) {
-    const uint8_t* pixel = PlaceOf(image, at);
+    const uint8_t* pixel = FindPixel(image, at);
     if (!pixel) return {};
     const PixelValues values = ReadPixelValues(image.format, pixel);
     const auto byte = [&](size_t i) {  // the epsilon keeps exact values from being truncated to the step below
@@ -244,7 +246,7 @@ std::optional<Color> GetPixel(const ImageView& image, Point at) {
 }
 
 bool SetPixel(ImageView& image, Point at, const ColorF& color) {
-    uint8_t* pixel = PlaceOf(image, at);
+    uint8_t* pixel = FindPixel(image, at);
     if (pixel) WritePixelValues(image.format, {color.red, color.green, color.blue, color.alpha}, pixel);
     return pixel;
 }

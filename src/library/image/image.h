@@ -62,7 +62,8 @@ struct Image : ImageView {
 };
 
 // Creates an image with uninitialised pixels and a copy of the format's palette. Rows are padded to a multiple of 4
-// bytes, and 4-bit pixels are packed two to a byte. Returns an empty image, which converts to false, if:
+// bytes, and 4-bit pixels are packed two to a byte. `spareBytes` more bytes are allocated after the pixels, for example
+// for mipmaps. Returns an empty image, which converts to false, if:
 // - there isn't enough memory;
 // - the format has no pixel size;
 // - the size is negative, exceeds limits::ImagePixels or needs more than INT_MAX bytes.

@@ -44,16 +44,16 @@ Result<void> ApplyAlpha(Image& image, const ImageView& alpha) {
 Result<Image> LoadImage(std::span<const std::byte> file, const ImageOptions& options, std::string_view path) {
     auto image = Decode(file);
     if (!image) return Error{"The file is not an image, or is corrupt"};
-    std::optional<std::vector<std::byte>> beside;
+    std::optional<std::vector<std::byte>> alphaFile;
     std::string alphaName = "The alpha image";
     if (options.alphaFile && options.alphaImage.empty() && !path.empty()) {
-        const size_t ending = std::min(path.rfind('.'), path.size());
-        alphaName = std::string(path.substr(0, ending)) + "_a" + std::string(path.substr(ending));
-        beside = LoadOptionalFile(alphaName);
+        const size_t extensionAt = std::min(path.rfind('.'), path.size());
+        alphaName = std::string(path.substr(0, extensionAt)) + "_a" + std::string(path.substr(extensionAt));
+        alphaFile = LoadOptionalFile(alphaName);
     }
-    if (const auto alpha = Decode(beside ? *beside : options.alphaImage)) {
-        if (const auto joined = ApplyAlpha(*image, *alpha); !joined) return joined.GetError();
-    } else if (beside || !options.alphaImage.empty()) {  // not fatal: the image is usable without it
+    if (const auto alpha = Decode(alphaFile ? *alphaFile : options.alphaImage)) {
+        if (const auto applied = ApplyAlpha(*image, *alpha); !applied) return applied.GetError();
+    } else if (alphaFile || !options.alphaImage.empty()) {  // not fatal: the image is usable without it
         (void)Report({alphaName + ": The file is not an image, or is corrupt"});
     }
     if (options.mirrored && !MirrorImage(*image)) return Error{"The image can't be mirrored"};

@@ -14,19 +14,19 @@ namespace {
 
 // libjpeg reports errors through longjmp, so the functions that call it must have no locals with destructors.
 struct ErrorHandler : jpeg_error_mgr {
-    std::jmp_buf leave;
+    std::jmp_buf jumpBuffer;
 
     ErrorHandler() {
         jpeg_std_error(this);
-        error_exit = [](j_common_ptr jpeg) { std::longjmp(static_cast<ErrorHandler*>(jpeg->err)->leave, 1); };
+        error_exit = [](j_common_ptr jpeg) { std::longjmp(static_cast<ErrorHandler*>(jpeg->err)->jumpBuffer, 1); };
         output_message = [](j_common_ptr) {};
     }
 };
 
 // Every scan costs a pass over the whole image, even if it is only a few bytes long. Typical encoders write about ten.
-void RefuseManyScans(j_common_ptr jpeg) {
-    constexpr int Most = 100;
-    if (reinterpret_cast<j_decompress_ptr>(jpeg)->input_scan_number > Most) jpeg->err->error_exit(jpeg);
+void LimitScans(j_common_ptr jpeg) {
+    constexpr int MaxScans = 100;
+    if (reinterpret_cast<j_decompress_ptr>(jpeg)->input_scan_number > MaxScans) jpeg->err->error_exit(jpeg);
 }
 
 // Converts a row of CMYK pixels, which are stored inverted.
@@ -42,7 +42,7 @@ void ConvertFromCMYK(uint8_t* row, int width) {
 
 bool Decompress(jpeg_decompress_struct& jpeg, ErrorHandler& errors, jpeg_progress_mgr& progress, ByteReader& file,
                 Image& image) {
-    if (setjmp(errors.leave)) return false;
+    if (setjmp(errors.jumpBuffer)) return false;
     jpeg_create_decompress(&jpeg);
     jpeg.mem->max_memory_to_use = limits::ImagePixels * 4;
     jpeg.progress = &progress;
@@ -51,15 +51,15 @@ bool Decompress(jpeg_decompress_struct& jpeg, ErrorHandler& errors, jpeg_progres
     jpeg_read_header(&jpeg, TRUE);
     if (size_t(jpeg.image_width) * jpeg.image_height / MaxCompressionRatio > bytes.size()) return false;
     const bool gray = jpeg.jpeg_color_space == JCS_GRAYSCALE;
-    const bool printing = jpeg.jpeg_color_space == JCS_CMYK || jpeg.jpeg_color_space == JCS_YCCK;
-    jpeg.out_color_space = gray ? JCS_GRAYSCALE : printing ? JCS_CMYK : JCS_EXT_BGRA;
+    const bool isCmyk = jpeg.jpeg_color_space == JCS_CMYK || jpeg.jpeg_color_space == JCS_YCCK;
+    jpeg.out_color_space = gray ? JCS_GRAYSCALE : isCmyk ? JCS_CMYK : JCS_EXT_BGRA;
     image = MakeImage(int(jpeg.image_width), int(jpeg.image_height), gray ? GrayPalette : XRGB32);
     if (!image) return false;
     jpeg_start_decompress(&jpeg);
     while (jpeg.output_scanline < jpeg.output_height) {
         JSAMPROW row = image.Row(int(jpeg.output_scanline));
         jpeg_read_scanlines(&jpeg, &row, 1);
-        if (printing) ConvertFromCMYK(row, image.width);
+        if (isCmyk) ConvertFromCMYK(row, image.width);
     }
     jpeg_finish_decompress(&jpeg);
     return true;
@@ -67,7 +67,7 @@ bool Decompress(jpeg_decompress_struct& jpeg, ErrorHandler& errors, jpeg_progres
 
 bool Compress(jpeg_compress_struct& jpeg, ErrorHandler& errors, const ImageView& image, int quality,
               unsigned char*& file, unsigned long& size) {
-    if (setjmp(errors.leave)) return false;
+    if (setjmp(errors.jumpBuffer)) return false;
     jpeg_create_compress(&jpeg);
     jpeg_mem_dest(&jpeg, &file, &size);
     jpeg.image_width = JDIMENSION(image.width);
@@ -94,7 +94,7 @@ std::optional<Image> ReadJPEG(ByteReader file) {
     jpeg_decompress_struct jpeg = {};
     jpeg.err = &errors;
     jpeg_progress_mgr progress = {};
-    progress.progress_monitor = RefuseManyScans;
+    progress.progress_monitor = LimitScans;
     const bool done = Decompress(jpeg, errors, progress, file, image);
     jpeg_destroy_decompress(&jpeg);
     return done ? std::optional(std::move(image)) : std::nullopt;

@@ -16,11 +16,11 @@ struct Lanes {
 template <class Words, class Halves, class Combine>
 void Mix(Words& old, const Words& color, const Halves& weights, const Halves& green, const Combine& combine) {
     const Halves oldRedBlue = Halves(old) & 0xFF, oldGreen = Halves(old) >> 8;
-    Halves redBlue = Halves(color) & 0xFF, greenRest = Halves(color) >> 8;
-    combine(oldRedBlue, redBlue), combine(oldGreen, greenRest);
+    Halves redBlue = Halves(color) & 0xFF, greenAlpha = Halves(color) >> 8;
+    combine(oldRedBlue, redBlue), combine(oldGreen, greenAlpha);
     redBlue = (oldRedBlue << 8) + (redBlue - oldRedBlue) * weights;
-    greenRest = (oldGreen << 8) + (greenRest - oldGreen) * green;
-    old = Words((redBlue >> 8) | (greenRest & 0xFF00));
+    greenAlpha = (oldGreen << 8) + (greenAlpha - oldGreen) * green;
+    old = Words((redBlue >> 8) | (greenAlpha & 0xFF00));
 }
 template <class Words, class Halves>
 void Mix(Words& old, const Words& color, const Halves& weights, const Halves& green) {

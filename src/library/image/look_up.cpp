@@ -78,17 +78,17 @@ constexpr auto lookUpRow = LookUp;
 Result<void> LookUpPixels(const FilterWork& work, const TableRule& rule) {
     // Channels with the same table share a pass. Channels with an identity table need none.
     std::vector<Pass> passes;
-    std::array<uint8_t, 256> same;
-    std::iota(same.begin(), same.end(), uint8_t(0));
+    std::array<uint8_t, 256> identity;
+    std::iota(identity.begin(), identity.end(), uint8_t(0));
     for (size_t i = 0; i < 4; ++i) {
         const uint32_t channel = 0xFFu << 8 * i;
         const auto found = std::ranges::find(passes, rule.tables[i], &Pass::table);
         if (found != passes.end())
             found->channels |= channel;
-        else if (rule.tables[i] != same)
+        else if (rule.tables[i] != identity)
             passes.push_back({rule.tables[i], channel, 0});
     }
-    if (passes.empty()) passes.push_back({same, 0, 0});
+    if (passes.empty()) passes.push_back({identity, 0, 0});
     passes.front().set = MissingAlpha(work.source);
 
     const auto& target = work.target;

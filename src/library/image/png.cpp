@@ -31,8 +31,8 @@ Palette MakePalette(std::span<const uint8_t> colors, std::span<const uint8_t> al
 struct PlainPNG {
     int width = 0, height = 0, colorType = 0;
     std::span<const uint8_t> colors, alphas;  // the PLTE and tRNS chunks
-    std::span<const uint8_t> packedPixels;
-    std::vector<uint8_t> joinedPixels;  // holds `packedPixels` if the file has several IDAT chunks
+    std::span<const uint8_t> compressedPixels;
+    std::vector<uint8_t> joinedPixels;  // holds `compressedPixels` if the file has several IDAT chunks
 
     int PixelBytes() const {
         return colorType == PNG_COLOR_TYPE_RGB_ALPHA ? 4 : colorType == PNG_COLOR_TYPE_RGB ? 3 : 1;
@@ -44,11 +44,12 @@ bool ParseHeader(ByteReader header, PlainPNG& png) {
     png.height = int(header.ReadBigEndian<uint32_t>());
     const int bits = header.Read<uint8_t>();
     png.colorType = header.Read<uint8_t>();
-    const int packing = header.Read<uint8_t>(), filtering = header.Read<uint8_t>(), interlace = header.Read<uint8_t>();
+    const int compression = header.Read<uint8_t>(), filtering = header.Read<uint8_t>(),
+              interlace = header.Read<uint8_t>();
     constexpr int plainTypes[] = {PNG_COLOR_TYPE_GRAY, PNG_COLOR_TYPE_RGB, PNG_COLOR_TYPE_PALETTE,
                                   PNG_COLOR_TYPE_RGB_ALPHA};
     return header.Ok() && png.width > 0 && png.height > 0 && png.width <= INT_MAX / 4 - 1 && bits == 8 &&
-           std::ranges::count(plainTypes, png.colorType) && !packing && !filtering && !interlace;
+           std::ranges::count(plainTypes, png.colorType) && !compression && !filtering && !interlace;
 }
 
 // Returns false if the file is corrupt or unsuitable for the fast path.
@@ -57,35 +58,36 @@ bool Parse(ByteReader file, PlainPNG& png) {
     for (;;) {
         const uint32_t size = file.ReadBigEndian<uint32_t>();
         const auto chunk = file.Take(size_t(size) + 4);
-        const uint32_t sum = file.ReadBigEndian<uint32_t>();
-        if (!file.Ok() || sum != libdeflate_crc32(0, chunk.data(), chunk.size())) return false;
+        const uint32_t crc = file.ReadBigEndian<uint32_t>();
+        if (!file.Ok() || crc != libdeflate_crc32(0, chunk.data(), chunk.size())) return false;
         const std::string_view name(reinterpret_cast<const char*>(chunk.data()), 4);
         const auto content = chunk.subspan(4);
         if (name == "IHDR" && !ParseHeader(ByteReader(content), png)) return false;
         if (name == "PLTE") png.colors = content;
         if (name == "tRNS") png.alphas = content;
         if (name == "IDAT") {
-            if (png.packedPixels.empty()) {
-                png.packedPixels = content;
+            if (png.compressedPixels.empty()) {
+                png.compressedPixels = content;
                 continue;
             }
             if (png.joinedPixels.empty()) {
-                png.joinedPixels.reserve(png.packedPixels.size() + content.size() + file.Remaining());
-                png.joinedPixels.assign(png.packedPixels.begin(), png.packedPixels.end());
+                png.joinedPixels.reserve(png.compressedPixels.size() + content.size() + file.Remaining());
+                png.joinedPixels.assign(png.compressedPixels.begin(), png.compressedPixels.end());
             }
             png.joinedPixels.insert(png.joinedPixels.end(), content.begin(), content.end());
-            png.packedPixels = png.joinedPixels;
+            png.compressedPixels = png.joinedPixels;
         }
         if (name == "IEND") break;
     }
     const bool palette = png.colorType == PNG_COLOR_TYPE_PALETTE;
-    return png.width && !png.packedPixels.empty() && palette == !png.colors.empty() && (palette || png.alphas.empty());
+    return png.width && !png.compressedPixels.empty() && palette == !png.colors.empty() &&
+           (palette || png.alphas.empty());
 }
 
 std::optional<Image> ReadPlainPNG(const PlainPNG& png) {
     const int pixelBytes = png.PixelBytes(), rowBytes = png.width * pixelBytes;
     const size_t bytes = (size_t(rowBytes) + 1) * png.height;
-    if (bytes / MaxDeflateRatio > png.packedPixels.size()) return {};
+    if (bytes / MaxDeflateRatio > png.compressedPixels.size()) return {};
 
     const Palette palette = MakePalette(png.colors, png.alphas);
     ColorFormat stored, result;
@@ -100,10 +102,10 @@ std::optional<Image> ReadPlainPNG(const PlainPNG& png) {
     Image image = MakeImage(png.width, png.height, result, png.height);
     if (!image) return {};
     uint8_t* rows = image.pixels + size_t(image.pitch) * png.height + png.height - bytes;
-    const std::unique_ptr<libdeflate_decompressor, void (*)(libdeflate_decompressor*)> unpacker(
+    const std::unique_ptr<libdeflate_decompressor, void (*)(libdeflate_decompressor*)> decompressor(
         libdeflate_alloc_decompressor(), libdeflate_free_decompressor);
-    if (libdeflate_zlib_decompress(unpacker.get(), png.packedPixels.data(), png.packedPixels.size(), rows, bytes,
-                                   nullptr) != LIBDEFLATE_SUCCESS)
+    if (libdeflate_zlib_decompress(decompressor.get(), png.compressedPixels.data(), png.compressedPixels.size(), rows,
+                                   bytes, nullptr) != LIBDEFLATE_SUCCESS)
         return {};
     if (!UnfilterPNG(rows, png.height, rowBytes, pixelBytes)) return {};
     CopyImage({stored, png.width, png.height, rowBytes + 1, rows + 1}, image);

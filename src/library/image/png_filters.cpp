@@ -32,7 +32,7 @@ void Store(uint8_t* to, Pixel pixel) {
 
 // Reconstructs a row from each pixel's left, upper and upper-left neighbours. Pixels before the row are treated as 0.
 template <int Bytes, class Predict>
-void Restore(uint8_t* row, const uint8_t* above, int rowBytes, Predict predict) {
+void Reconstruct(uint8_t* row, const uint8_t* above, int rowBytes, Predict predict) {
     Pixel left = {}, aboveLeft = {};
     for (int x = 0; x < rowBytes; x += Bytes) {
         const Pixel up = Load<Bytes>(above + x);
@@ -47,15 +47,15 @@ template <int Bytes>
 void AddLeft(uint8_t* row, int rowBytes) {
     int x = Bytes;
     if constexpr (Bytes == 4) {
-        Bytes16 before = {};  // the previous pixel, accumulated separately to shorten the dependency chain
+        Bytes16 previous = {};  // accumulated separately to shorten the dependency chain
         for (x = 0; x + 16 <= rowBytes; x += 16) {
             Bytes16 sums;
             std::memcpy(&sums, row + x, 16);
             sums += Bytes16(__builtin_shufflevector(Words(sums), Words{}, 4, 0, 1, 2));
             sums += Bytes16(__builtin_shufflevector(Words(sums), Words{}, 4, 4, 0, 1));
-            const Bytes16 all = Bytes16(__builtin_shufflevector(Words(sums), Words(sums), 3, 3, 3, 3));
-            sums += before;
-            before += all;
+            const Bytes16 lastSum = Bytes16(__builtin_shufflevector(Words(sums), Words(sums), 3, 3, 3, 3));
+            sums += previous;
+            previous += lastSum;
             std::memcpy(row + x, &sums, 16);
         }
         x = std::max(x, Bytes);
@@ -66,19 +66,19 @@ void AddLeft(uint8_t* row, int rowBytes) {
 // The Paeth predictor: returns the argument nearest to left + up - aboveLeft, or the first such argument in a tie.
 // To keep the dependency chain between pixels short, it compares the distances from `aboveLeft` to the lower and the
 // higher of the other two arguments.
-Pixel Nearest(Pixel left, Pixel up, Pixel aboveLeft) {
+Pixel PredictPaeth(Pixel left, Pixel up, Pixel aboveLeft) {
     const Pixel low = left < up ? left : up, high = left < up ? up : left;
-    const Pixel border = (3 * aboveLeft - up) - left;
-    const Pixel lowOrAboveLeft = high > border ? aboveLeft : low;
-    return border > low ? lowOrAboveLeft : high;
+    const Pixel threshold = (3 * aboveLeft - up) - left;
+    const Pixel lowOrAboveLeft = high > threshold ? aboveLeft : low;
+    return threshold > low ? lowOrAboveLeft : high;
 }
 
 enum FilterType { None, Sub, Up, Average, Paeth };
 
 template <int Bytes>
 void Unfilter(uint8_t* rows, int height, int rowBytes) {
-    const std::vector<uint8_t> nothing(rowBytes);
-    const uint8_t* above = nothing.data();
+    const std::vector<uint8_t> zeros(rowBytes);
+    const uint8_t* above = zeros.data();
     for (int y = 0; y < height; ++y, rows += rowBytes + 1) {
         uint8_t* row = rows + 1;
         switch (*rows) {
@@ -88,9 +88,9 @@ void Unfilter(uint8_t* rows, int height, int rowBytes) {
                 for (int x = 0; x < rowBytes; ++x) row[x] += above[x];
                 break;
             case Average:
-                Restore<Bytes>(row, above, rowBytes, [](Pixel left, Pixel up, Pixel) { return (left + up) >> 1; });
+                Reconstruct<Bytes>(row, above, rowBytes, [](Pixel left, Pixel up, Pixel) { return (left + up) >> 1; });
                 break;
-            case Paeth: Restore<Bytes>(row, above, rowBytes, Nearest); break;
+            case Paeth: Reconstruct<Bytes>(row, above, rowBytes, PredictPaeth); break;
         }
         above = row;
     }

@@ -26,13 +26,13 @@ void StripFooter(ByteReader& file) {
 
 std::optional<Image> ReadTGA(ByteReader file) {
     const int idLength = file.Read<uint8_t>();
-    const bool hasColors = file.Read<uint8_t>() == 1;
+    const bool hasColorMap = file.Read<uint8_t>() == 1;
     const int type = file.Read<uint8_t>();
     const int firstColor = file.Read<uint16_t>(), colorCount = file.Read<uint16_t>(), colorBits = file.Read<uint8_t>();
     const uint32_t origin = file.Read<uint32_t>();
     const int width = file.Read<uint16_t>(), height = file.Read<uint16_t>();
-    const int pixelBits = file.Read<uint8_t>(), directions = file.Read<uint8_t>();
-    const bool indexed = type == 1 || type == 9, packed = type == 9 || type == 10;
+    const int pixelBits = file.Read<uint8_t>(), descriptor = file.Read<uint8_t>();
+    const bool indexed = type == 1 || type == 9, isRle = type == 9 || type == 10;
     if (!file.Ok() || (!indexed && type != 2 && type != 10) || origin || !width || !height) return {};
     if (width > int(MaxSide) || height > int(MaxSide)) return {};
 
@@ -40,43 +40,43 @@ std::optional<Image> ReadTGA(ByteReader file) {
     if (bits != 16 && bits != 24 && bits != 32) return {};
     file.Skip(idLength);
     std::array<uint8_t, 256 * 4> colors = {};
-    const auto table = file.Take(hasColors || indexed ? size_t(colorCount) * ((colorBits + 7) / 8) : 0);
+    const auto table = file.Take(hasColorMap || indexed ? size_t(colorCount) * ((colorBits + 7) / 8) : 0);
     if (!file.Ok()) return {};
     if (indexed) {
         if (firstColor + colorCount > 256) return {};
         std::ranges::copy(table, colors.begin() + firstColor * bytes);
     }
-    if (packed) StripFooter(file);
+    if (isRle) StripFooter(file);
 
     // A packet holds up to 128 pixels in two bytes or more.
-    if (size_t(width) * height / (packed ? 128 : 1) > file.Remaining()) return {};
+    if (size_t(width) * height / (isRle ? 128 : 1) > file.Remaining()) return {};
     Image image = MakeImage(width, height, bits == 32 ? ARGB32 : bits == 24 ? RGB24 : X1R5G5B5);
     if (!image) return {};
-    const ImageView rows = directions & FromTop ? image : image.UpsideDown();
-    const auto next = [&] {
+    const ImageView rows = descriptor & FromTop ? image : image.UpsideDown();
+    const auto readPixel = [&] {
         return indexed ? std::span<const uint8_t>(colors).subspan(file.Read<uint8_t>() * bytes, bytes)
                        : file.Take(bytes);
     };
     std::span<const uint8_t> pixel;
-    int left = 0;
+    int remaining = 0;
     bool repeats = false;
     for (int y = 0; y < height; ++y)
         for (int x = 0; x < width; ++x) {
-            if (!packed) {
-                pixel = next();
-            } else if (left == 0) {
+            if (!isRle) {
+                pixel = readPixel();
+            } else if (remaining == 0) {
                 const int packet = file.Read<uint8_t>();
                 repeats = packet & 0x80;
-                left = packet & 0x7F;
-                pixel = next();
+                remaining = packet & 0x7F;
+                pixel = readPixel();
             } else {
-                --left;
-                if (!repeats) pixel = next();
+                --remaining;
+                if (!repeats) pixel = readPixel();
             }
             if (!file.Ok()) return {};
             std::copy_n(pixel.begin(), bytes, rows.At(x, y));
         }
-    if (directions & FromRight) MirrorImage(image);
+    if (descriptor & FromRight) MirrorImage(image);
     return image;
 }
 

@@ -72,14 +72,14 @@ std::optional<Image> ReadTIFF(ByteReader file) {
     if (!tiff || TIFFIsTiled(tiff.get())) return {};
 
     uint32_t width = 0, height = 0;
-    uint16_t packing = COMPRESSION_NONE;
+    uint16_t compression = COMPRESSION_NONE;
     TIFFGetField(tiff.get(), TIFFTAG_IMAGEWIDTH, &width);
     TIFFGetField(tiff.get(), TIFFTAG_IMAGELENGTH, &height);
-    TIFFGetFieldDefaulted(tiff.get(), TIFFTAG_COMPRESSION, &packing);
+    TIFFGetFieldDefaulted(tiff.get(), TIFFTAG_COMPRESSION, &compression);
     // Fax compression can encode a row that matches the previous one in a single bit.
-    const bool fax = packing >= COMPRESSION_CCITTRLE && packing <= COMPRESSION_CCITTFAX4;
-    const uint64_t leastBytes = fax ? height / 8 : TIFFScanlineSize64(tiff.get()) * height / MaxCompressionRatio;
-    if (!width || !height || leastBytes > file.Position() + file.Remaining()) return {};
+    const bool fax = compression >= COMPRESSION_CCITTRLE && compression <= COMPRESSION_CCITTFAX4;
+    const uint64_t minBytes = fax ? height / 8 : TIFFScanlineSize64(tiff.get()) * height / MaxCompressionRatio;
+    if (!width || !height || minBytes > file.Position() + file.Remaining()) return {};
     Image image = MakeImage(int(width), int(height), ABGR32);
     if (!image) return {};
     const bool premultiplied = IsPremultiplied(tiff.get());

@@ -14,7 +14,7 @@ namespace {
 const uint8_t* RowOf(const YuvPlane& plane, int y) { return plane.samples + ptrdiff_t(y) * plane.pitch; }
 
 // Expands a row of samples to one byte per pixel, repeating each sample for all the pixels that it covers.
-void SpreadRow(const YuvPlane& plane, int y, int shift, uint8_t* row, int count) {
+void UpsampleRow(const YuvPlane& plane, int y, int shift, uint8_t* row, int count) {
     const uint8_t* samples = RowOf(plane, y);
     const int step = plane.step;
     if (step == 1 && shift == 1) {  // most movies
@@ -27,7 +27,7 @@ void SpreadRow(const YuvPlane& plane, int y, int shift, uint8_t* row, int count)
 }
 
 // Copies a row of samples to consecutive or alternate bytes.
-void GatherRow(const YuvPlane& plane, int y, uint8_t* to, int toStep, int count) {
+void CopySamples(const YuvPlane& plane, int y, uint8_t* to, int toStep, int count) {
     const uint8_t* samples = RowOf(plane, y);
     if (plane.step == 1 && toStep == 1) {
         std::copy_n(samples, count, to);
@@ -58,10 +58,10 @@ bool ConvertYuv(const YuvFrame& frame, ImageView& target) {
         for (int y = top; y < bottom; ++y) {
             const int chromaRow = y >> frame.chromaShiftY;
             if (y == top || chromaRow << frame.chromaShiftY == y) {
-                SpreadRow(frame.u, chromaRow, frame.chromaShiftX, u.data(), frame.width);
-                SpreadRow(frame.v, chromaRow, frame.chromaShiftX, v.data(), frame.width);
+                UpsampleRow(frame.u, chromaRow, frame.chromaShiftX, u.data(), frame.width);
+                UpsampleRow(frame.v, chromaRow, frame.chromaShiftX, v.data(), frame.width);
             }
-            if (frame.y.step != 1) SpreadRow(frame.y, y, 0, luma.data(), frame.width);
+            if (frame.y.step != 1) UpsampleRow(frame.y, y, 0, luma.data(), frame.width);
             convertRow(weights, frame.y.step == 1 ? RowOf(frame.y, y) : luma.data(), u.data(), v.data(),
                        target.Row<uint32_t>(y), frame.width);
         }
@@ -74,10 +74,10 @@ bool SplitYuvPlanes(const YuvFrame& frame, ImageView& luma, ImageView& chroma) {
     if (!luma.format.SameLayout(R8) || luma.width < frame.width || luma.height < frame.height) return false;
     if (!chroma.format.SameLayout(RG8) || chroma.width < chromaSize.width || chroma.height < chromaSize.height)
         return false;
-    for (int y = 0; y < frame.height; ++y) GatherRow(frame.y, y, luma.Row(y), 1, frame.width);
+    for (int y = 0; y < frame.height; ++y) CopySamples(frame.y, y, luma.Row(y), 1, frame.width);
     for (int y = 0; y < chromaSize.height; ++y) {
-        GatherRow(frame.u, y, chroma.Row(y), 2, chromaSize.width);
-        GatherRow(frame.v, y, chroma.Row(y) + 1, 2, chromaSize.width);
+        CopySamples(frame.u, y, chroma.Row(y), 2, chromaSize.width);
+        CopySamples(frame.v, y, chroma.Row(y) + 1, 2, chromaSize.width);
     }
     return true;
 }
@@ -99,23 +99,23 @@ static Image ExtendPlane(const ImageView& plane, Size size) {
     return extended;
 }
 
-Result<void> JoinPlanes(const FilterWork& work, const YuvToRgb& filter, Point corner) {
+Result<void> ConvertPlanes(const FilterWork& work, const YuvToRgb& filter, Point corner) {
     const bool packed = !work.second;  // one image with four bytes per pixel: V, U, Y and unused
     const ImageView &luma = work.source, &chroma = packed ? luma : *work.second;
     ImageView target = work.target;
     if (corner != Point{}) {  // the corner may fall between chroma samples, so convert from the origin and crop
-        Image all = MakeImage(corner.x + target.width, corner.y + target.height, ARGB32);
-        if (!all) return NoMemory;
-        const auto done = JoinPlanes({luma, all, work.second}, filter);
-        if (done) CopyArea(all, AreaAt(corner, {target.width, target.height}), target, {});
+        Image uncropped = MakeImage(corner.x + target.width, corner.y + target.height, ARGB32);
+        if (!uncropped) return NoMemory;
+        const auto done = ConvertPlanes({luma, uncropped, work.second}, filter);
+        if (done) CopyArea(uncropped, AreaAt(corner, {target.width, target.height}), target, {});
         return done;
     }
     const int shiftX = CountHalvings(luma.width, chroma.width), shiftY = CountHalvings(luma.height, chroma.height);
-    const Size covering =
+    const Size expectedSize =
         GetChromaSize({.width = luma.width, .height = luma.height, .chromaShiftX = shiftX, .chromaShiftY = shiftY});
-    if (covering != Size{chroma.width, chroma.height}) {  // the plane's size was rounded down
-        const Image extended = ExtendPlane(chroma, covering);
-        return extended ? JoinPlanes({luma, target, &extended}, filter) : NoMemory;
+    if (expectedSize != Size{chroma.width, chroma.height}) {  // the plane's size was rounded down
+        const Image extended = ExtendPlane(chroma, expectedSize);
+        return extended ? ConvertPlanes({luma, target, &extended}, filter) : NoMemory;
     }
     // Read the planes in place: luma is the first byte of its pixels, and U and V are the first two bytes of theirs.
     YuvFrame frame = {.width = target.width,

@@ -19,7 +19,7 @@ std::array<int, MaxPads> deadZones = [] {
 }();
 
 // Keys that emulate pad 1. Row n sets bit n.
-constexpr Key KeysOfBits[][2] = {
+constexpr Key KeysByBit[][2] = {
     {Key::Down, Key::Num2},
     {Key::Left, Key::Num4},
     {Key::Right, Key::Num6},
@@ -45,11 +45,11 @@ const platform::Pad* FindPad(int number) {
 }
 
 // Maps the device's full range to the range -1000 to 1000. The output starts from 0 at the edge of the dead zone.
-int Axis(int value, int deadZone, int full = 32767) {
-    const int zone = int(int64_t(deadZone) * full >> 16);
-    const int way = std::min(std::abs(value), full);
-    if (way <= zone) return 0;
-    const int result = (way - zone) * 1000 / (full - zone);
+int ApplyDeadZone(int value, int deadZone, int maxValue = 32767) {
+    const int zone = int(int64_t(deadZone) * maxValue >> 16);
+    const int magnitude = std::min(std::abs(value), maxValue);
+    if (magnitude <= zone) return 0;
+    const int result = (magnitude - zone) * 1000 / (maxValue - zone);
     return value < 0 ? -result : result;
 }
 
@@ -58,34 +58,35 @@ constexpr int HatAngles[16] = {-1,    0,     9000, 4500, 18000, 0,     13500, 45
                                27000, 31500, 9000, 4500, 22500, 22500, 13500, 4500};
 
 void ReadGamepad(const platform::Pad& pad, int deadZone, Pad& state) {
-    state.x = Axis(pad.axes[0], deadZone);
-    state.y = Axis(pad.axes[1], deadZone);
-    state.rx = Axis(pad.axes[2], deadZone);
-    state.ry = Axis(pad.axes[3], deadZone);
-    state.z = Axis(pad.axes[4], deadZone) - Axis(pad.axes[5], deadZone);  // left trigger minus right trigger
+    state.x = ApplyDeadZone(pad.axes[0], deadZone);
+    state.y = ApplyDeadZone(pad.axes[1], deadZone);
+    state.rx = ApplyDeadZone(pad.axes[2], deadZone);
+    state.ry = ApplyDeadZone(pad.axes[3], deadZone);
+    state.z = ApplyDeadZone(pad.axes[4], deadZone) -
+              ApplyDeadZone(pad.axes[5], deadZone);  // left trigger minus right trigger
     constexpr platform::GamepadButton Order[] = {
         platform::GamepadSouth,        platform::GamepadEast,          platform::GamepadWest, platform::GamepadNorth,
         platform::GamepadLeftShoulder, platform::GamepadRightShoulder, platform::GamepadBack, platform::GamepadStart,
         platform::GamepadLeftStick,    platform::GamepadRightStick};
     for (size_t i = 0; i < std::size(Order); ++i) state.buttons[i] = pad.buttons & Order[i];
-    const int cross =
-        (pad.buttons & platform::GamepadUp ? Up : 0) | (pad.buttons & platform::GamepadRight ? Right : 0) |
-        (pad.buttons & platform::GamepadDown ? Down : 0) | (pad.buttons & platform::GamepadLeft ? Left : 0);
-    state.hats[0] = HatAngles[cross];
+    const int dpad = (pad.buttons & platform::GamepadUp ? Up : 0) | (pad.buttons & platform::GamepadRight ? Right : 0) |
+                     (pad.buttons & platform::GamepadDown ? Down : 0) |
+                     (pad.buttons & platform::GamepadLeft ? Left : 0);
+    state.hats[0] = HatAngles[dpad];
 }
 
 void ReadJoystick(const platform::Pad& pad, int deadZone, Pad& state) {
     int* const axes[] = {&state.x,  &state.y,  &state.z,          &state.rx,
                          &state.ry, &state.rz, &state.sliders[0], &state.sliders[1]};
-    for (size_t i = 0; i < std::size(axes); ++i) *axes[i] = Axis(pad.axes[i], deadZone);
+    for (size_t i = 0; i < std::size(axes); ++i) *axes[i] = ApplyDeadZone(pad.axes[i], deadZone);
     for (size_t i = 0; i < state.buttons.size(); ++i) state.buttons[i] = pad.buttons >> i & 1;
     for (size_t i = 0; i < state.hats.size(); ++i) state.hats[i] = HatAngles[pad.hats[i] & 15];
 }
 
 int ButtonBits(const Pad& state) {
     int bits = (state.y > 0 ? 1 : 0) | (state.x < 0 ? 2 : 0) | (state.x > 0 ? 4 : 0) | (state.y < 0 ? 8 : 0);
-    constexpr int BitsOfAngles[] = {8, 0xC, 4, 5, 1, 3, 2, 0xA};  // clockwise from up
-    if (const int angle = state.hats[0]; angle >= 0 && angle % 4500 == 0) bits |= BitsOfAngles[angle / 4500 % 8];
+    constexpr int BitsByAngle[] = {8, 0xC, 4, 5, 1, 3, 2, 0xA};  // clockwise from up
+    if (const int angle = state.hats[0]; angle >= 0 && angle % 4500 == 0) bits |= BitsByAngle[angle / 4500 % 8];
     for (int i = 0; i < 24; ++i)
         if (state.buttons[size_t(i)]) bits |= 0x10 << i;
     return bits;
@@ -130,26 +131,26 @@ KeyTable ReadKeyboardTable() {
 
 std::optional<Pad> GetPad(int number) {
     WaitWhileInactive();
-    const platform::Pad* pad = FindPad(number & ~AddKeyboard);
+    const platform::Pad* pad = FindPad(number & ~WithKeyboard);
     if (!pad) return {};
     Pad state;
-    (pad->gamepad ? ReadGamepad : ReadJoystick)(*pad, deadZones[size_t((number & ~AddKeyboard) - 1)], state);
+    (pad->gamepad ? ReadGamepad : ReadJoystick)(*pad, deadZones[size_t((number & ~WithKeyboard) - 1)], state);
     return state;
 }
 
 int GetPadButtons(int number) {
     const auto state = GetPad(number);
     int bits = state ? ButtonBits(*state) : 0;
-    if (number & AddKeyboard && (number & ~AddKeyboard) <= 1)
-        for (size_t i = 0; i < std::size(KeysOfBits); ++i)
-            for (const Key key : KeysOfBits[i])
+    if (number & WithKeyboard && (number & ~WithKeyboard) <= 1)
+        for (size_t i = 0; i < std::size(KeysByBit); ++i)
+            for (const Key key : KeysByBit[i])
                 if (platform::KeysDown()[key]) bits |= 1 << i;
     return bits;
 }
 
 std::optional<Gamepad> GetGamepad(int number) {
     WaitWhileInactive();
-    const platform::Pad* pad = FindPad(number & ~AddKeyboard);
+    const platform::Pad* pad = FindPad(number & ~WithKeyboard);
     if (!pad || !pad->gamepad) return {};
     Gamepad state;
     for (size_t i = 0; i < state.buttons.size(); ++i) state.buttons[i] = pad->buttons >> i & 1;
@@ -164,12 +165,12 @@ std::optional<Gamepad> GetGamepad(int number) {
 }
 
 bool IsGamepad(int number) {
-    const platform::Pad* pad = FindPad(number & ~AddKeyboard);
+    const platform::Pad* pad = FindPad(number & ~WithKeyboard);
     return pad && pad->gamepad;
 }
 
 void SetPadDeadZone(int number, double zone) {
-    const int pad = number & ~AddKeyboard;
+    const int pad = number & ~WithKeyboard;
     if (pad >= 1 && pad <= MaxPads) deadZones[size_t(pad - 1)] = TruncateToInt(std::clamp(zone, 0.0, 0.99) * 0x10000);
 }
 
@@ -183,10 +184,10 @@ Point GetMousePosition() {
     return WindowToDrawScreenPos({mouse.x, mouse.y});
 }
 
-int TakeMouseWheelRotation(bool take) {
+int GetMouseWheelRotation(bool consume) {
     constexpr int Notch = 120;
     const int notches = platform::WheelRotation() / Notch;
-    if (take) platform::TakeWheelRotation(notches * Notch);
+    if (consume) platform::ConsumeWheelRotation(notches * Notch);
     return notches;
 }
 

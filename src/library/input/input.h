@@ -40,7 +40,7 @@ std::optional<Pad> GetPad(int pad);  // returns nothing if no such pad is connec
 enum PadBits : int { PadDown = 1, PadLeft = 2, PadRight = 4, PadUp = 8, PadButton1 = 0x10, PadButton2 = 0x20 };
 // Add this to pad number 1, or pass it alone, to include the keyboard even if no pad is connected. The arrow keys and
 // numeric keypad act as directions, and Z, X, C, A, S, D, Q, W, Escape and Space as buttons.
-constexpr int AddKeyboard = 0x1000;
+constexpr int WithKeyboard = 0x1000;
 int GetPadButtons(int pad);
 
 struct Gamepad {
@@ -55,8 +55,8 @@ void SetPadDeadZone(int pad, double zone);   // as a fraction of half the axis r
 
 int GetMouseButtons();     // bit mask: 1 left, 2 right, 4 middle, 8 and 0x10 the side buttons
 Point GetMousePosition();  // in pixels of the screen (graphics/screens.h); may be outside it
-// Returns the wheel rotation in whole notches, positive away from the player. Consumes it only if `take` is true.
-int TakeMouseWheelRotation(bool take);
+// Returns the wheel rotation in whole notches, positive away from the player. Consumes it only if `consume` is true.
+int GetMouseWheelRotation(bool consume);
 
 struct TouchPoint {
     int x = 0, y = 0;  // in pixels of the screen

@@ -7,19 +7,19 @@
 namespace library {
 
 struct Live2DValue {
-    enum Kind : uint8_t { Nothing, Truth, Text, Error } kind = Nothing;
+    enum Kind : uint8_t { Null, Bool, Text, Error } kind = Null;
     std::string text = {};
-    bool truth = false;
+    bool boolean = false;
 
     std::string_view GetText() const {
-        return kind == Nothing ? "JsonNullValue" : kind == Truth ? (truth ? "true" : "false") : std::string_view(text);
+        return kind == Null ? "JsonNullValue" : kind == Bool ? (boolean ? "true" : "false") : std::string_view(text);
     }
     bool IsText() const { return kind == Text || kind == Error; }
-    bool ToTruth(bool fallback) const { return kind == Truth ? truth : fallback; }
+    bool ToBool(bool fallback) const { return kind == Bool ? boolean : fallback; }
     // Always returns an error, because none of these kinds has members.
     static Live2DValue Find(std::string_view /*key*/) { return {Error, "JsonError:type mismatch"}; }
     bool operator==(std::string_view other) const { return IsText() && text == other; }
-    bool operator==(bool other) const { return kind == Truth && truth == other; }
+    bool operator==(bool other) const { return kind == Bool && boolean == other; }
 };
 
 }  // namespace library

@@ -38,7 +38,7 @@ struct BaseRecord {
     std::shared_ptr<ReadyBase> base;
 };
 
-bool Has(const auto& list, int64_t index) { return index >= 0 && uint64_t(index) < list.size(); }
+bool HasIndex(const auto& list, int64_t index) { return index >= 0 && uint64_t(index) < list.size(); }
 
 // Returns a description of the first error in `base`, or an empty string if it is valid.
 std::string_view FindError(const ModelBase& base) {
@@ -46,20 +46,21 @@ std::string_view FindError(const ModelBase& base) {
         if (base.frames[i].parent < -1 || base.frames[i].parent >= int(i))
             return "a frame's parent is not an earlier frame";
     for (const ModelMeshBase& mesh : base.meshes) {
-        if (!Has(base.frames, mesh.frame)) return "a mesh's frame does not exist";
-        if (!Has(base.materials, mesh.material)) return "a mesh's material does not exist";
+        if (!HasIndex(base.frames, mesh.frame)) return "a mesh's frame does not exist";
+        if (!HasIndex(base.materials, mesh.material)) return "a mesh's material does not exist";
         for (const uint32_t index : mesh.indices)
-            if (!Has(mesh.vertices, index)) return "a vertex index is out of range";
+            if (!HasIndex(mesh.vertices, index)) return "a vertex index is out of range";
         for (const ModelBone& bone : mesh.bones)
-            if (!Has(base.frames, bone.frame)) return "a bone's frame does not exist";
+            if (!HasIndex(base.frames, bone.frame)) return "a bone's frame does not exist";
         for (const ModelWeight& weight : mesh.weights)
-            if (!Has(mesh.bones, weight.bone)) return "a weight's bone does not exist";
+            if (!HasIndex(mesh.bones, weight.bone)) return "a weight's bone does not exist";
         if (mesh.vertices.empty() ? !mesh.weights.empty() : mesh.weights.size() % mesh.vertices.size() != 0)
             return "the vertices of a mesh have different numbers of weights";
     }
     for (const ModelShapeBase& shape : base.shapes)
         for (const ModelShapeBase::Offset& offset : shape.offsets)
-            if (!Has(base.meshes, offset.mesh) || !Has(base.meshes[size_t(offset.mesh)].vertices, offset.vertex))
+            if (!HasIndex(base.meshes, offset.mesh) ||
+                !HasIndex(base.meshes[size_t(offset.mesh)].vertices, offset.vertex))
                 return "a shape refers to a vertex that does not exist";
     return {};
 }
@@ -71,7 +72,7 @@ void Pack(std::span<const Vertex3D> vertices, const ModelMeshBase& mesh, int wei
         std::array<float, 4> weights = {};
     };
     const size_t size = sizeof(Vertex3D) + size_t(weights) * 5,
-                 given = weights ? mesh.weights.size() / vertices.size() : 0;
+                 weightsPerVertex = weights ? mesh.weights.size() / vertices.size() : 0;
     std::vector<std::byte> bytes(vertices.size() * size);
     std::byte* to = bytes.data();
     for (size_t i = 0; i < vertices.size(); ++i) {
@@ -79,8 +80,8 @@ void Pack(std::span<const Vertex3D> vertices, const ModelMeshBase& mesh, int wei
         to += sizeof(Vertex3D);
         for (size_t first = 0; first < size_t(weights); first += 4) {
             Four four;
-            for (size_t k = 0; k < 4 && first + k < given; ++k) {
-                const ModelWeight& weight = mesh.weights[i * given + first + k];
+            for (size_t k = 0; k < 4 && first + k < weightsPerVertex; ++k) {
+                const ModelWeight& weight = mesh.weights[i * weightsPerVertex + first + k];
                 four.bones[k] = uint8_t(weight.bone), four.weights[k] = weight.weight;
             }
             std::memcpy(to, four.bones.data(), 4);
@@ -113,12 +114,13 @@ ReadyMesh Prepare(ModelMeshBase& mesh) {
     return ready;
 }
 
-ColorF Times(const ColorF& a, const ColorF& b) {
+ColorF Multiply(const ColorF& a, const ColorF& b) {
     return {a.red * b.red, a.green * b.green, a.blue * b.blue, a.alpha * b.alpha};
 }
-ModelAppearance Times(const ModelAppearance& a, const ModelAppearance& b) {
-    return {a.visible && b.visible,      a.opacity * b.opacity,         Times(a.diffuse, b.diffuse),
-            Times(a.ambient, b.ambient), Times(a.specular, b.specular), Times(a.emissive, b.emissive)};
+ModelAppearance Multiply(const ModelAppearance& a, const ModelAppearance& b) {
+    return {a.visible && b.visible,           a.opacity * b.opacity,
+            Multiply(a.diffuse, b.diffuse),   Multiply(a.ambient, b.ambient),
+            Multiply(a.specular, b.specular), Multiply(a.emissive, b.emissive)};
 }
 
 }  // namespace
@@ -141,23 +143,25 @@ namespace {
 // Computes the world transforms and appearances. Parents precede their children, so one pass is enough. Returns false
 // if the caller has resized the model's vectors.
 bool Pose(Model& model) {
-    ModelDrawing& own = *model.drawing;
-    const ModelBase& base = own.base->base;
+    ModelDrawing& drawing = *model.drawing;
+    const ModelBase& base = drawing.base->base;
     const size_t frames = base.frames.size(), meshes = base.meshes.size();
     if (model.frames.size() != frames || model.meshes.size() != meshes ||
         model.materials.size() != base.materials.size() || model.shapeRates.size() != base.shapes.size())
         return false;
-    own.transforms.resize(frames);
-    own.appearances.resize(frames + meshes);
+    drawing.transforms.resize(frames);
+    drawing.appearances.resize(frames + meshes);
     for (size_t i = 0; i < frames; ++i) {
         const int parent = base.frames[i].parent;
         const ModelFrame& frame = model.frames[i];
-        own.transforms[i] =
-            MultiplyMatrix(frame.transform, parent < 0 ? model.transform : own.transforms[size_t(parent)]);
-        own.appearances[i] = Times(frame.appearance, parent < 0 ? model.appearance : own.appearances[size_t(parent)]);
+        drawing.transforms[i] =
+            MultiplyMatrix(frame.transform, parent < 0 ? model.transform : drawing.transforms[size_t(parent)]);
+        drawing.appearances[i] =
+            Multiply(frame.appearance, parent < 0 ? model.appearance : drawing.appearances[size_t(parent)]);
     }
     for (size_t i = 0; i < meshes; ++i)
-        own.appearances[frames + i] = Times(model.meshes[i].appearance, own.appearances[size_t(base.meshes[i].frame)]);
+        drawing.appearances[frames + i] =
+            Multiply(model.meshes[i].appearance, drawing.appearances[size_t(base.meshes[i].frame)]);
     return true;
 }
 
@@ -176,13 +180,13 @@ bool IsTranslucent(const Model& model, size_t mesh) {
 
 // Recomputes the morphed vertices if a rate has changed.
 void Morph(Model& model) {
-    ModelDrawing& own = *model.drawing;
-    if (own.shapeRates == model.shapeRates) return;
-    own.shapeRates = model.shapeRates;
-    const ReadyBase& base = *own.base;
+    ModelDrawing& drawing = *model.drawing;
+    if (drawing.shapeRates == model.shapeRates) return;
+    drawing.shapeRates = model.shapeRates;
+    const ReadyBase& base = *drawing.base;
     for (size_t i = 0; i < base.meshes.size(); ++i) {
         if (!base.meshes[i].morphed) continue;
-        ModelDrawing::Mesh& mesh = own.meshes[i];
+        ModelDrawing::Mesh& mesh = drawing.meshes[i];
         mesh.morphed = MorphVertices(base.base, int(i), model.shapeRates);
         if (base.meshes[i].skinnedOnCpu) continue;
         if (!mesh.buffer) mesh.buffer.emplace();
@@ -198,29 +202,29 @@ float WidenOutline(const Material& material, const Matrix4D& toCamera, const Mat
         const auto p = TransformVector(VectorD{origin[0] + x, origin[1], origin[2]}, toScreen);
         return p[0] / p[3];
     };
-    const double dots = std::abs(xOnScreen(material.outline) - xOnScreen(0));
-    const double least = material.minOutlinePixels < 1e-7f ? 1.125 : material.minOutlinePixels;
-    if (!(dots < least)) return material.outline;  // NaN for an origin in the camera's plane
-    return float(material.outline * (dots < 1e-8 ? 1e7 : least / dots));
+    const double pixels = std::abs(xOnScreen(material.outline) - xOnScreen(0));
+    const double minPixels = material.minOutlinePixels < 1e-7f ? 1.125 : material.minOutlinePixels;
+    if (!(pixels < minPixels)) return material.outline;  // NaN for an origin in the camera's plane
+    return float(material.outline * (pixels < 1e-8 ? 1e7 : minPixels / pixels));
 }
 
-// Draws one mesh for every copy. `transforms` holds the frame transforms of all copies.
+// Draws all instances of one mesh. `transforms` holds the frame transforms of each instance in turn.
 void DrawMesh(Model& model, size_t index, std::span<const Matrix4D> transforms, const Matrix4D& view,
               const Matrix4D& toScreen) {
-    ModelDrawing& own = *model.drawing;
-    const ModelMeshBase& mesh = own.base->base.meshes[index];
-    ReadyMesh& ready = own.base->meshes[index];
+    ModelDrawing& drawing = *model.drawing;
+    const ModelMeshBase& mesh = drawing.base->base.meshes[index];
+    ReadyMesh& ready = drawing.base->meshes[index];
     const ModelAppearance& appearance = AppearanceOf(model, index);
     Material material = model.materials[size_t(mesh.material)];
-    material.diffuse = Times(material.diffuse, appearance.diffuse),
-    material.ambient = Times(material.ambient, appearance.ambient);
-    material.specular = Times(material.specular, appearance.specular),
-    material.emissive = Times(material.emissive, appearance.emissive);
+    material.diffuse = Multiply(material.diffuse, appearance.diffuse),
+    material.ambient = Multiply(material.ambient, appearance.ambient);
+    material.specular = Multiply(material.specular, appearance.specular),
+    material.emissive = Multiply(material.emissive, appearance.emissive);
     if (model.meshes[index].ink) material.ink = *model.meshes[index].ink;
     const bool outlined = (material.kind == Material::Toon || material.kind == Material::ToonSphere) &&
                           std::max(material.outline, material.minOutlinePixels) > 1e-6f;
 
-    std::optional<MeshBuffer>& buffer = own.meshes[index].buffer;
+    std::optional<MeshBuffer>& buffer = drawing.meshes[index].buffer;
     if (ready.skinnedOnCpu && !buffer) buffer.emplace();
     MeshDraw draw = {.vertices = buffer ? &*buffer : &ready.vertices,
                      .indices = &ready.indices,
@@ -232,16 +236,16 @@ void DrawMesh(Model& model, size_t index, std::span<const Matrix4D> transforms, 
                      .opacity = appearance.opacity};
     const size_t frames = model.frames.size(), instances = transforms.size() / frames;
     const size_t bones = mesh.weights.empty() ? 1 : mesh.bones.size();
-    const size_t atOnce = ready.skinnedOnCpu ? 1 : std::max<size_t>(size_t(CountMatrices()) / bones, 1);
-    float outline = outlined ? std::numeric_limits<float>::max() : 0;  // the width for the nearest copy
+    const size_t instancesPerDraw = ready.skinnedOnCpu ? 1 : std::max<size_t>(size_t(CountMatrices()) / bones, 1);
+    float outline = outlined ? std::numeric_limits<float>::max() : 0;  // the width for the nearest instance
     for (size_t i = size_t(mesh.frame); outlined && i < transforms.size(); i += frames)
         outline = std::min(outline, WidenOutline(material, MultiplyMatrix(transforms[i], view), toScreen));
     std::vector<Matrix4D> matrices;
-    for (size_t from = 0; from < instances; from += atOnce) {
-        const size_t to = std::min(from + atOnce, instances);
+    for (size_t from = 0; from < instances; from += instancesPerDraw) {
+        const size_t to = std::min(from + instancesPerDraw, instances);
         matrices.clear();
-        for (size_t copy = from; copy < to; ++copy) {
-            const auto frame = transforms.subspan(copy * frames, frames);
+        for (size_t instance = from; instance < to; ++instance) {
+            const auto frame = transforms.subspan(instance * frames, frames);
             if (mesh.weights.empty())
                 matrices.push_back(MultiplyMatrix(frame[size_t(mesh.frame)], view));
             else
@@ -249,10 +253,10 @@ void DrawMesh(Model& model, size_t index, std::span<const Matrix4D> transforms, 
                     matrices.push_back(MultiplyMatrix(MultiplyMatrix(bone.toFrame, frame[size_t(bone.frame)]), view));
         }
         if (ready.skinnedOnCpu) {
-            const auto& morphed = own.meshes[index].morphed;
-            std::vector<Vertex3D> skinnedOnCpu = morphed.empty() ? mesh.vertices : morphed;
-            SkinVertices(mesh, matrices, skinnedOnCpu);
-            Pack(skinnedOnCpu, mesh, 0, *buffer);
+            const auto& morphed = drawing.meshes[index].morphed;
+            std::vector<Vertex3D> skinnedVertices = morphed.empty() ? mesh.vertices : morphed;
+            SkinVertices(mesh, matrices, skinnedVertices);
+            Pack(skinnedVertices, mesh, 0, *buffer);
             matrices.assign(1, {});
         }
         draw.matrices = matrices;
@@ -282,12 +286,12 @@ void DrawModel(int handle, ModelPart part) {
     const Matrix4D view = GetCamera().view, toScreen = GetCameraToScreen(),
                    worldToScreen = MultiplyMatrix(view, toScreen);
 
-    struct Drawn {
+    struct QueuedMesh {
         int rank;
         size_t mesh;
-        auto operator<=>(const Drawn&) const = default;
+        auto operator<=>(const QueuedMesh&) const = default;
     };
-    std::vector<Drawn> drawn;
+    std::vector<QueuedMesh> queue;
     for (size_t i = 0; i < base.meshes.size(); ++i) {
         const ModelMeshBase& mesh = base.base.meshes[i];
         const ModelAppearance& appearance = AppearanceOf(*model, i);
@@ -301,15 +305,15 @@ void DrawModel(int handle, ModelPart part) {
         if (instances.empty() && isRigid &&
             IsBoxHidden(ready.lowest, ready.highest, MultiplyMatrix(transforms[size_t(mesh.frame)], worldToScreen)))
             continue;
-        drawn.push_back({base.base.materialOrder ? mesh.material : !translucent ? 0 : mesh.drawnLast ? 2 : 1, i});
+        queue.push_back({base.base.materialOrder ? mesh.material : !translucent ? 0 : mesh.drawnLast ? 2 : 1, i});
     }
-    std::ranges::sort(drawn);
-    for (const Drawn& d : drawn) DrawMesh(*model, d.mesh, transforms, view, toScreen);
+    std::ranges::sort(queue);
+    for (const QueuedMesh& d : queue) DrawMesh(*model, d.mesh, transforms, view, toScreen);
 }
 
 std::optional<bool> IsMeshTranslucent(int handle, int mesh) {
     const Model* model = FindPosedModel(handle);
-    if (!model || !Has(model->meshes, mesh)) return {};
+    if (!model || !HasIndex(model->meshes, mesh)) return {};
     return IsTranslucent(*model, size_t(mesh));
 }
 

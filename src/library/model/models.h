@@ -81,8 +81,8 @@ struct Model {
     std::vector<ModelMesh> meshes = {};
     std::vector<Material> materials = {};
     std::vector<float> shapeRates = {};
-    // To draw several copies at once, store the world transforms of all frames for each copy in turn. The next draw
-    // clears the list. All copies use the outline width of the nearest one.
+    // To draw several instances at once, store the world transforms of all frames for each instance in turn. The next
+    // draw clears the list. All instances use the outline width of the nearest one.
     std::vector<Matrix4D> instances = {};
     std::shared_ptr<void> userData = {};                // your data, released with the model, e.g. its physics
     std::shared_ptr<struct ModelDrawing> drawing = {};  // internal to the library

@@ -16,11 +16,11 @@ std::vector<Vertex3D> MorphVertices(const ModelBase& base, int mesh, std::span<c
 }
 
 void SkinVertices(const ModelMeshBase& mesh, std::span<const Matrix4D> bones, std::span<Vertex3D> vertices) {
-    const size_t each = vertices.empty() ? 0 : mesh.weights.size() / vertices.size();
+    const size_t weightsPerVertex = vertices.empty() ? 0 : mesh.weights.size() / vertices.size();
     const ModelWeight* weight = mesh.weights.data();
     for (Vertex3D& vertex : vertices) {
         Matrix4D sum = {.rows = {}};
-        for (const ModelWeight* end = weight + each; weight != end; ++weight) {
+        for (const ModelWeight* end = weight + weightsPerVertex; weight != end; ++weight) {
             if (weight->weight == 0) continue;
             const Matrix4D& bone = bones[size_t(weight->bone)];
             for (size_t r = 0; r < 4; ++r)

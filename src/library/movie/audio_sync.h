@@ -17,8 +17,8 @@ struct PlaybackState {
 // Returns the position in microseconds, or nothing if the audio should be silent.
 inline std::optional<int64_t> AudioPosition(const PlaybackState& now) {
     if (!now.isPlaying || now.audioLength <= 0) return {};
-    const int64_t round = !now.loops ? 0 : now.audioLoops ? now.audioLength : now.videoLength;
-    const int64_t position = round > 0 ? now.elapsed % round : now.elapsed;
+    const int64_t loopLength = !now.loops ? 0 : now.audioLoops ? now.audioLength : now.videoLength;
+    const int64_t position = loopLength > 0 ? now.elapsed % loopLength : now.elapsed;
     return position < now.audioLength ? std::optional(position) : std::nullopt;
 }
 

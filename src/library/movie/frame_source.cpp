@@ -6,7 +6,7 @@
 
 namespace library {
 
-constexpr int Ahead = 8;             // number of frames to decode ahead
+constexpr int FramesAhead = 8;       // number of frames to decode ahead
 constexpr int64_t LongPause = 1000;  // ms
 
 std::optional<MovieFile> MovieFile::Open(std::unique_ptr<StreamSource> stream) {
@@ -16,7 +16,7 @@ std::optional<MovieFile> MovieFile::Open(std::unique_ptr<StreamSource> stream) {
 }
 
 FrameSource::FrameSource(MovieFile file)
-    : file(std::move(file)), spare(Ahead), thread([this](std::stop_token stop) { Decode(stop); }) {}
+    : file(std::move(file)), spare(FramesAhead), thread([this](std::stop_token stop) { Decode(stop); }) {}
 
 void FrameSource::SetLoops(bool wanted) {
     std::lock_guard lock(mutex);
@@ -31,27 +31,27 @@ bool FrameSource::IsOver() {
 
 void FrameSource::Seek(int64_t frame) {
     std::lock_guard lock(mutex);
-    if (first && frame == start) return;  // decoding already starts at this frame
+    if (awaitsFirstFrame && frame == start) return;  // decoding already starts at this frame
     while (!ready.empty()) spare.push_back(std::move(ready.front())), ready.pop_front();
     seekTarget = start = requested = frame;
-    first = true;
+    awaitsFirstFrame = true;
     ended = false;
     changed.notify_all();
 }
 
 const platform::MovieFrame* FrameSource::Show(int64_t frame) {
     // If the movie has been playing without being drawn, seek instead of racing through all the missed frames.
-    if (frame > requested + Ahead && GetMillisecondTime() - requestedAt > LongPause) Seek(frame);
+    if (frame > requested + FramesAhead && GetMillisecondTime() - requestedAt > LongPause) Seek(frame);
     std::unique_lock lock(mutex);
-    if (first) changed.wait(lock, [this] { return ended || !ready.empty(); });
+    if (awaitsFirstFrame) changed.wait(lock, [this] { return ended || !ready.empty(); });
     requested = frame;
     requestedAt = GetMillisecondTime();
     bool isNew = false;
-    while (!ready.empty() && (first || ready.front().number <= frame)) {
+    while (!ready.empty() && (awaitsFirstFrame || ready.front().number <= frame)) {
         std::swap(shown, ready.front());
         spare.push_back(std::move(ready.front()));
         ready.pop_front();
-        first = false;
+        awaitsFirstFrame = false;
         isNew = true;
     }
     if (isNew) changed.notify_all();
@@ -59,18 +59,18 @@ const platform::MovieFrame* FrameSource::Show(int64_t frame) {
 }
 
 void FrameSource::Decode(std::stop_token stop) {
-    int64_t round = 0;  // number of the first frame of the current loop
+    int64_t loopStart = 0;  // number of the first frame of the current loop
     std::unique_lock lock(mutex);
     while (true) {
         changed.wait(lock, stop, [&] { return seekTarget >= 0 || (ended ? loops && hasFrames : !spare.empty()); });
         if (stop.stop_requested()) return;
         const int64_t to = std::exchange(seekTarget, -1);
         if (to >= 0 || ended) {
-            round = to >= 0 ? to - to % Frames() : round + Frames();
+            loopStart = to >= 0 ? to - to % Frames() : loopStart + Frames();
             ended = false;
             hasFrames = false;
             lock.unlock();
-            file.decoder->Seek(to >= 0 ? to - round : 0);
+            file.decoder->Seek(to >= 0 ? to - loopStart : 0);
             lock.lock();
             continue;
         }
@@ -78,7 +78,7 @@ void FrameSource::Decode(std::stop_token stop) {
         spare.pop_back();
         lock.unlock();
         const bool isFrame = file.decoder->Read(frame);
-        frame.number += round;
+        frame.number += loopStart;
         lock.lock();
         if (isFrame && seekTarget < 0) {
             ready.push_back(std::move(frame));

@@ -50,7 +50,7 @@ private:
     std::vector<platform::MovieFrame> spare;  // buffers for upcoming frames
     int64_t seekTarget = 0;                   // pending seek target; -1 once the thread has taken it
     int64_t start = 0;                        // target of the last seek
-    bool first = true;                        // no frame has been shown since that seek
+    bool awaitsFirstFrame = true;             // no frame has been shown since that seek
     bool loops = false, ended = false;
     bool hasFrames = false;  // the current loop produced a frame; if it didn't, the next one won't either
 

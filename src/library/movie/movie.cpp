@@ -70,16 +70,17 @@ int64_t DueFrame(const Movie& movie) {
 
 void ShowFrame(Movie& movie, const platform::MovieFrame& frame, int texture) {
     const int width = movie.frames->Width(), height = movie.frames->Height();
-    const Size half = {(width + 1) / 2, (height + 1) / 2};
+    const Size chromaSize = {(width + 1) / 2, (height + 1) / 2};
     movie.lost = 0;
     if (UsesGpu()) {
-        const TextureOptions plane = {.format = TextureFormat::R8, .persistent = true, .dynamic = true};
-        const TextureOptions planes = {.format = TextureFormat::RG8, .persistent = true, .dynamic = true};
-        if (movie.luma < 0) movie.luma = MakeTexture(Size{width, height}, plane).ValueOr(-1);
-        if (movie.chroma < 0) movie.chroma = MakeTexture(half, planes).ValueOr(-1);
+        const TextureOptions lumaOptions = {.format = TextureFormat::R8, .persistent = true, .dynamic = true};
+        const TextureOptions chromaOptions = {.format = TextureFormat::RG8, .persistent = true, .dynamic = true};
+        if (movie.luma < 0) movie.luma = MakeTexture(Size{width, height}, lumaOptions).ValueOr(-1);
+        if (movie.chroma < 0) movie.chroma = MakeTexture(chromaSize, chromaOptions).ValueOr(-1);
         SetLostFlag(movie.luma, &movie.lost);
         const ImageView luma = {R8, width, height, frame.pitch, const_cast<uint8_t*>(frame.luma.data())};
-        const ImageView chroma = {RG8, half.width, half.height, frame.pitch, const_cast<uint8_t*>(frame.chroma.data())};
+        const ImageView chroma = {RG8, chromaSize.width, chromaSize.height, frame.pitch,
+                                  const_cast<uint8_t*>(frame.chroma.data())};
         if (WriteTexture(movie.luma, {}, luma) && WriteTexture(movie.chroma, {}, chroma))
             (void)FilterTexture(movie.luma, texture, YuvToRgb{.bt709 = frame.bt709}, {.second = movie.chroma});
         return;
@@ -98,18 +99,18 @@ void ShowFrame(Movie& movie, const platform::MovieFrame& frame, int texture) {
 
 // Parts of a movie, such as the cells of a sprite sheet, can outlive its original texture. In that case, returns a
 // temporary texture for the whole frame. Otherwise returns -1.
-OwnedHandle ReplaceTexture(const Movie& movie, int handle) {
+OwnedHandle MakeReplacementTexture(const Movie& movie, int handle) {
     const auto shows = [handle](const Texture* texture) {
         return texture && texture->image && texture->image->movie == handle;
     };
-    const Texture* own = PeekHandle<Texture>(movie.texture);
-    if (shows(own) && own->size == own->image->size) return -1;
-    OwnedHandle whole = AllocateHandle(HandleType::Texture);
-    if (Texture* data = LookupHandle<Texture>(whole))
+    const Texture* originalTexture = PeekHandle<Texture>(movie.texture);
+    if (shows(originalTexture) && originalTexture->size == originalTexture->image->size) return -1;
+    OwnedHandle frameTexture = AllocateHandle(HandleType::Texture);
+    if (Texture* data = LookupHandle<Texture>(frameTexture))
         ForEachHandle<Texture>([&](int, const Texture& part) {
             if (shows(&part)) data->image = part.image, data->size = part.image->size;
         });
-    return whole;
+    return frameTexture;
 }
 
 // Restarts the audio at the position that matches the movie, or stops it if it should be silent.
@@ -118,8 +119,8 @@ void SyncAudio(const Movie& movie) {
     const auto position = movie.GetAudioPosition(!movie.stopped);
     const auto state = GetSoundState(movie.sound);
     if (!position || !state || !SetSoundPosition(movie.sound, state->ToFrames(*position / 1000))) return;
-    const bool goesRound = movie.playback.loops && movie.playback.audioLoops;
-    PlaySound(movie.sound, goesRound ? PlayType::Looping : PlayType::Once, false);
+    const bool loopsAudio = movie.playback.loops && movie.playback.audioLoops;
+    PlaySound(movie.sound, loopsAudio ? PlayType::Looping : PlayType::Once, false);
 }
 
 void SeekTo(Movie& movie, int64_t microseconds) {
@@ -134,14 +135,14 @@ void Advance(Movie& movie) {
     const auto step = int64_t(double(now - std::exchange(movie.clock, now)) * movie.speed);
     if (movie.speed == 0) return;
     PlaybackState& playback = movie.playback;
-    const int64_t round = playback.elapsed / playback.videoLength;
+    const int64_t loopIndex = playback.elapsed / playback.videoLength;
     playback.elapsed += step;
     const auto position = movie.GetAudioPosition(true);
-    const bool isHeard = IsSoundPlaying(movie.sound);
-    const auto isNewRound = [&] {
-        return playback.loops && !playback.audioLoops && playback.elapsed / playback.videoLength != round;
+    const bool isAudioPlaying = IsSoundPlaying(movie.sound);
+    const auto hasLooped = [&] {
+        return playback.loops && !playback.audioLoops && playback.elapsed / playback.videoLength != loopIndex;
     };
-    if (isHeard && position && !isNewRound()) {
+    if (isAudioPlaying && position && !hasLooped()) {
         // Sync to the audio, regardless of what may have delayed it.
         const auto state = GetSoundState(movie.sound);
         int64_t gap = state->ToMs(state->position) * 1000 - *position;
@@ -149,8 +150,8 @@ void Advance(Movie& movie) {
             gap -= std::llround(double(gap) / double(playback.audioLength)) * playback.audioLength;
         playback.elapsed += std::abs(gap) > LargestGap ? gap : std::clamp(gap, -step / 4, step / 4);
     }
-    if (isNewRound()) SyncAudio(movie);  // syncing to the audio may also have started a new loop
-    const bool atEnd = !playback.loops && playback.elapsed >= playback.videoLength && !isHeard;
+    if (hasLooped()) SyncAudio(movie);  // syncing to the audio may also have started a new loop
+    const bool atEnd = !playback.loops && playback.elapsed >= playback.videoLength && !isAudioPlaying;
     if (!atEnd && !(playback.loops && movie.frames->IsOver())) return;
     playback.elapsed = std::max({playback.elapsed, playback.videoLength, playback.audioLength});
     StopSound(movie.sound);
@@ -229,8 +230,8 @@ void UpdateMovieFrame(int handle) {
     if (!movie->stopped) Advance(*movie);
     if (!movie->frames->Show(DueFrame(*movie)) && !movie->lost) return;
     const platform::MovieFrame& frame = movie->frames->Shown();
-    const OwnedHandle other = ReplaceTexture(*movie, handle);
-    const int texture = other >= 0 ? int(other) : movie->texture;
+    const OwnedHandle replacement = MakeReplacementTexture(*movie, handle);
+    const int texture = replacement >= 0 ? int(replacement) : movie->texture;
     movie->isChanging = true;
     ShowFrame(*movie, frame, texture);
     if (const auto call = movie->onFrame)  // copied, because the callback may replace itself
@@ -275,11 +276,11 @@ void SetMovieVolume(int texture, int volume) {
 void SetMovieSpeed(int texture, double factor) {
     Movie* movie = FindMovie(texture);
     if (!movie || !(factor >= 0)) return;
-    const bool stood = movie->speed == 0;
+    const bool wasFrozen = movie->speed == 0;
     if (!movie->stopped) Advance(*movie);  // account for the time played at the old speed
     movie->speed = std::min(factor, HighestSpeed);
     SetSoundFrequency(movie->sound, std::max(int(movie->soundRate * movie->speed), 1));
-    if (!movie->stopped && stood != (factor == 0)) SyncAudio(*movie);
+    if (!movie->stopped && wasFrozen != (factor == 0)) SyncAudio(*movie);
 }
 
 std::optional<MovieState> GetMovieState(int texture) {

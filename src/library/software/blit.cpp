@@ -17,25 +17,25 @@ Size ReadableSize(const MemoryImage& source, const MemoryImage* wipe) {
     return {std::min(source.width, wipe->width), std::min(source.height, wipe->height)};
 }
 
-// One axis of a scaled draw, in 64-bit arithmetic. `length` texels are mapped to `position` target pixels.
+// One axis of a scaled draw, in 64-bit arithmetic. `sourceLength` texels are mapped to `targetLength` target pixels.
 struct Scale {
-    int64_t start, position, step;  // `step` is in target pixels per texel, in units of 1/65536
-    int length;
+    int64_t start, targetLength, step;  // `step` is in target pixels per texel, in units of 1/65536
+    int sourceLength;
     bool mirrored;
-    Scale(int64_t from, int64_t to, int length)
+    Scale(int64_t from, int64_t to, int sourceLength)
         : start(std::min(from, to)),
-          position(std::max(from, to) - start),
-          step(length ? position * 65536 / length : 0),
-          length(length),
+          targetLength(std::max(from, to) - start),
+          step(sourceLength ? targetLength * 65536 / sourceLength : 0),
+          sourceLength(sourceLength),
           mirrored(from > to) {}
     int TexelAt(int position) const {
-        const int texel = int(std::min<int64_t>((position - start) * 65536 / step, length - 1));
-        return mirrored ? length - 1 - texel : texel;
+        const int texel = int(std::min<int64_t>((position - start) * 65536 / step, sourceLength - 1));
+        return mirrored ? sourceLength - 1 - texel : texel;
     }
     // Returns the range of pixels between `low` and `high` that map to the first `readable` texels.
     std::pair<int, int> Visible(int low, int high, int readable) const {
         int first = int(std::clamp<int64_t>(start, low, high)),
-            last = int(std::clamp<int64_t>(start + position, low, high));
+            last = int(std::clamp<int64_t>(start + targetLength, low, high));
         while (first < last && TexelAt(first) >= readable) ++first;
         while (first < last && TexelAt(last - 1) >= readable) --last;
         return {first, last};
@@ -44,7 +44,7 @@ struct Scale {
 
 void BlitRuns(MemoryImage& target, const MemoryImage& source, Rect area, Point at, Ink ink, const MemoryImage* wipe) {
     PixelRule pixels;
-    if (!ChoosePixelRule(pixels, target, source, ink, wipe, Walk::Blit)) return;
+    if (!ChoosePixelRule(pixels, target, source, ink, wipe, BlitKind::Blit)) return;
     PixelRun run;
     for (int y = area.top; y < area.bottom; ++y)
         for (int x = area.left; x < area.right; x += pixels.longestRun) {
@@ -63,7 +63,7 @@ void Blit(MemoryImage& target, const MemoryImage& source, Point at, Ink ink, con
                        int(std::min(int64_t(at.x) + size.width, int64_t(clip.right))),
                        int(std::min(int64_t(at.y) + size.height, int64_t(clip.bottom)))};
     if (area.IsEmpty()) return;
-    if (DrawPixelArea* draw = FindPixelAreaDraw(target, source, ink, wipe, Walk::Blit))
+    if (DrawPixelArea* draw = FindPixelAreaDraw(target, source, ink, wipe, BlitKind::Blit))
         return draw({target.At(area.left, area.top), source.At(area.left - at.x, area.top - at.y),
                      target.data->rowBytes, source.data->rowBytes, area.Width(), source.data->keyColor, area.Height(),
                      uint32_t(ink.opacity)});
@@ -74,10 +74,10 @@ void BlitScaled(MemoryImage& target, const MemoryImage& source, Rect destination
     const Scale horizontal(destination.left, destination.right, source.width),
         vertical(destination.top, destination.bottom, source.height);
     if (!horizontal.step || !vertical.step) return;
-    if (horizontal.position == source.width && vertical.position == source.height && !horizontal.mirrored &&
+    if (horizontal.targetLength == source.width && vertical.targetLength == source.height && !horizontal.mirrored &&
         !vertical.mirrored)
         return Blit(target, source, {destination.left, destination.top}, ink, wipe);
-    TexelPen pen(target, source, ink, wipe, Walk::ScaledBlit);
+    TexelPen pen(target, source, ink, wipe, BlitKind::Scaled);
     if (!pen) return;
 
     const Rect clip = GetPixelClip(target);

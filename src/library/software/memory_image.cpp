@@ -12,17 +12,17 @@ namespace library {
 
 namespace {
 
-constexpr ColorFormat PaletteOf(ColorFormat entries) {
-    entries.bitsPerPixel = 8;
-    entries.bytesPerPixel = 1;
-    return entries;
+constexpr ColorFormat MakePaletteFormat(ColorFormat entryFormat) {
+    entryFormat.bitsPerPixel = 8;
+    entryFormat.bytesPerPixel = 1;
+    return entryFormat;
 }
 
 constexpr ColorFormat Channel8 = SetupColorFormat(8, 0xFF, 0xFF, 0xFF, 0xFF);
 constexpr ColorFormat Channel16 = SetupColorFormat(16, 0xFFFF, 0xFFFF, 0xFFFF, 0xFFFF);
 // Indexed by PixelKind, then by variant: without alpha, with alpha, with a palette.
-constexpr ColorFormat Formats[][3] = {{R5G6B5, R5G6B5, PaletteOf(R5G6B5)},
-                                      {XRGB32, ARGB32, PaletteOf(XRGB32)},
+constexpr ColorFormat Formats[][3] = {{R5G6B5, R5G6B5, MakePaletteFormat(R5G6B5)},
+                                      {XRGB32, ARGB32, MakePaletteFormat(XRGB32)},
                                       {Channel8, Channel8, Channel8},
                                       {Channel16, Channel16, Channel16}};
 
@@ -32,11 +32,11 @@ void CopyPalette(MemoryPixels& data, const Palette& palette) {
     });
 }
 
-bool CanBe(const MemoryImage& image, int width, int height) {
+bool CanSetUp(const MemoryImage& image, int width, int height) {
     return !image.data && width >= 0 && height >= 0 && int64_t(width) * height <= limits::ImagePixels;
 }
 
-std::shared_ptr<MemoryPixels> Describe(PixelKind kind, bool alpha, bool palette, int rowBytes) {
+std::shared_ptr<MemoryPixels> MakeMemoryPixels(PixelKind kind, bool alpha, bool palette, int rowBytes) {
     auto data = std::make_shared<MemoryPixels>();
     data->rowBytes = rowBytes;
     data->format = &FormatOfKind(kind, alpha, palette);
@@ -53,11 +53,11 @@ const ColorFormat& FormatOfKind(PixelKind kind, bool alpha, bool palette) {
 }
 
 bool SetupPixels(MemoryImage& image, int width, int height, PixelKind kind, bool alpha, bool palette) {
-    if (!CanBe(image, width, height)) return false;
+    if (!CanSetUp(image, width, height)) return false;
     const int64_t rowBytes = (int64_t(width) * FormatOfKind(kind, alpha, palette).bytesPerPixel + 15) / 16 * 16;
     if (rowBytes > INT_MAX) return false;
     try {
-        auto data = Describe(kind, alpha, palette, int(rowBytes));
+        auto data = MakeMemoryPixels(kind, alpha, palette, int(rowBytes));
         data->buffer = std::make_unique_for_overwrite<PixelBlock[]>(size_t(rowBytes) * height / sizeof(PixelBlock) + 1);
         image = {width, height, data->buffer[0].bytes, std::move(data)};
     } catch (const std::bad_alloc&) {
@@ -67,10 +67,10 @@ bool SetupPixels(MemoryImage& image, int width, int height, PixelKind kind, bool
 }
 
 bool SetupPixels(MemoryImage& image, int width, int height, PixelKind kind, bool alpha, uint8_t* pixels, int rowBytes) {
-    if (!CanBe(image, width, height) || !pixels) return false;
+    if (!CanSetUp(image, width, height) || !pixels) return false;
     const int size = FormatOfKind(kind, alpha, false).bytesPerPixel;
     if (rowBytes < int64_t(width) * size || rowBytes % size || uintptr_t(pixels) % size) return false;
-    image = {width, height, pixels, Describe(kind, alpha, false, rowBytes)};
+    image = {width, height, pixels, MakeMemoryPixels(kind, alpha, false, rowBytes)};
     return true;
 }
 
@@ -97,7 +97,7 @@ static bool TransferAlpha(const ImageView& image, Rect area, const MemoryImage& 
     return true;
 }
 
-bool Transfer(const ImageView& image, Rect area, MemoryImage& target, Point position, const TransparentParts& parts) {
+bool Transfer(const ImageView& image, Rect area, MemoryImage& target, Point position, const TransferOptions& options) {
     ImageView view = ViewOf(target);
     if (!target.data || !ClipCopy(area, position, image, view)) return false;
     MemoryPixels& data = *target.data;
@@ -106,18 +106,18 @@ bool Transfer(const ImageView& image, Rect area, MemoryImage& target, Point posi
         CopyPalette(data, *image.format.palette);
     }
     const bool oneChannel = !HasColors(data.pixelKind);
-    if (parts.alpha && (parts.alpha->width < area.right || parts.alpha->height < area.bottom)) return false;
+    if (options.alpha && (options.alpha->width < area.right || options.alpha->height < area.bottom)) return false;
     if (!ConvertPixels({.source = image,
                         .target = view,
                         .area = area,
                         .position = position,
-                        .keyToAlpha = parts.keyed && data.hasAlpha && !image.format.HasAlpha(),
+                        .keyToAlpha = options.keyed && data.hasAlpha && !image.format.HasAlpha(),
                         .keyColor = ToARGB(FromPixel(*data.format, data.keyColor)) & 0xFFFFFF,
                         .redToAlpha = oneChannel,
                         .alphaOnly = oneChannel}))
         return false;
-    if (!data.hasAlpha) data.hasKeyColor = parts.keyed;
-    return !parts.alpha || !data.hasAlpha || TransferAlpha(*parts.alpha, area, target, position);
+    if (!data.hasAlpha) data.hasKeyColor = options.keyed;
+    return !options.alpha || !data.hasAlpha || TransferAlpha(*options.alpha, area, target, position);
 }
 
 bool CopyRect(MemoryImage& target, const MemoryImage& source, Rect area, Point position) {

@@ -60,7 +60,7 @@ inline MemoryImage BorrowPart(const MemoryImage& source, Rect area) {
 
 ImageView ViewOf(const MemoryImage& image);
 
-struct TransparentParts {
+struct TransferOptions {
     const ImageView* alpha = nullptr;  // its red channel supplies the alpha of the corresponding pixels
     bool keyed = false;                // pixels that match the target's `keyColor` become transparent
 };
@@ -68,7 +68,7 @@ struct TransparentParts {
 // red channel. Afterwards, a target without alpha has a colour key only if `keyed` is set. Returns false if nothing was
 // copied.
 bool Transfer(const ImageView& image, Rect area, MemoryImage& target, Point position,
-              const TransparentParts& parts = {});
+              const TransferOptions& options = {});
 // Copies an area; between palette images, copies the indices. Returns false if nothing was copied.
 bool CopyRect(MemoryImage& target, const MemoryImage& source, Rect area, Point position);
 

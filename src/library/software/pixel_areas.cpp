@@ -54,7 +54,7 @@ void Load(Words& words, const uint32_t* pixels) {
 
 // Copies the pixels that don't match the colour key. `keys` has a bit set for each pixel that does.
 template <int count>
-void CopyOthers(uint32_t* target, const uint32_t* source, uint32_t key, uint32_t keys) {
+void CopyUnkeyed(uint32_t* target, const uint32_t* source, uint32_t key, uint32_t keys) {
     typename Lanes<count>::Words color, old;
     Load(color, source);
     if (keys) {
@@ -65,8 +65,8 @@ void CopyOthers(uint32_t* target, const uint32_t* source, uint32_t key, uint32_t
 }
 #ifdef __x86_64__
 template <>
-[[gnu::target("arch=x86-64-v4")]] inline void CopyOthers<16>(uint32_t* target, const uint32_t* source, uint32_t,
-                                                             uint32_t keys) {
+[[gnu::target("arch=x86-64-v4")]] inline void CopyUnkeyed<16>(uint32_t* target, const uint32_t* source, uint32_t,
+                                                              uint32_t keys) {
     _mm512_mask_storeu_epi32(target, __mmask16(~keys), _mm512_loadu_si512(source));
 }
 #endif
@@ -88,7 +88,7 @@ struct CopyKeyed {
     template <int count>
     void Draw(uint32_t* target, const uint32_t* source) const {
         const uint32_t keys = Matches<count>(source, ~0u, key);
-        if (keys != AllBits<count>) CopyOthers<count>(target, source, key, keys);
+        if (keys != AllBits<count>) CopyUnkeyed<count>(target, source, key, keys);
     }
 };
 
@@ -174,8 +174,8 @@ template <int count, class Operation>
 void DrawRow(const Operation& operation, uint32_t* target, const uint32_t* source, int width) {
 #ifdef __x86_64__
     if (std::is_same_v<Operation, Copy> && width >= 256) {  // the string instruction avoids reading the target first
-        auto left = size_t(width);
-        asm volatile("rep movsl" : "+D"(target), "+S"(source), "+c"(left) : : "memory");
+        auto remaining = size_t(width);
+        asm volatile("rep movsl" : "+D"(target), "+S"(source), "+c"(remaining) : : "memory");
         return;
     }
 #endif
@@ -228,13 +228,13 @@ constexpr auto VersionsOfArea =
     VersionsByWidth<DrawArea<4, Operation>, DrawArea<8, Operation>, DrawArea<16, Operation>>;
 
 #ifdef __x86_64__
-[[gnu::noinline]] void CopyOther(const PixelArea& area) { VersionsOfArea<Copy>[1](area); }  // keeps CopyTile small
+[[gnu::noinline]] void CopyNonTile(const PixelArea& area) { VersionsOfArea<Copy>[1](area); }  // keeps CopyTile small
 
 // Copies a 16 x 16 map tile with one register per row. All rows are loaded before the first is stored, so that no load
 // waits for a store.
 [[gnu::target("arch=x86-64-v4")]] void CopyTile(const PixelArea& area) {
     constexpr int Side = 16, Ahead = 192;  // `Side` is in pixels, `Ahead` in bytes
-    if (area.width != Side || area.height != Side) return CopyOther(area);
+    if (area.width != Side || area.height != Side) return CopyNonTile(area);
     __m512i rows[Side];
     const uint8_t* source = area.source;
     uint8_t* target = area.target;

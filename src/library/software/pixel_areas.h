@@ -26,16 +26,16 @@ extern const PixelAreaDraws areaCopies, areaMixes, areaSums;
 
 // Returns the fast path for a draw, or null if there is none. The texels may be in their image or gathered from it.
 inline DrawPixelArea* FindPixelAreaDraw(const MemoryImage& target, const MemoryImage& source, Ink ink,
-                                        const MemoryImage* wipe, Walk walk) {
+                                        const MemoryImage* wipe, BlitKind kind) {
     const MemoryPixels &to = *target.data, &from = *source.data;
     if (wipe || to.pixelKind != PixelKind::XRGB32 || from.pixelKind != PixelKind::XRGB32 || to.hasPalette ||
         from.hasPalette || to.hasAlpha || &to == &from)
         return nullptr;
-    const Transparency transparency = FindTransparency(source, ink, wipe, walk);
+    const Transparency transparency = FindTransparency(source, ink, wipe, kind);
     const auto draw = [&](const PixelAreaDraws& draws) {
         return draws[transparency.alpha][transparency.skips][size_t(pixelVersion)];
     };
-    if (Copies(ink)) return draw(areaCopies);
+    if (IsPlainCopy(ink)) return draw(areaCopies);
     if (IsTinted(ink)) return nullptr;
     if (ink.blend == Blend::Mix && ink.opacity > 0) return draw(areaMixes);
     return ink.blend == Blend::Add && ink.opacity == 255 ? draw(areaSums) : nullptr;

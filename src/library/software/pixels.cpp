@@ -14,7 +14,7 @@ int pixelVersion = LimitPixelInstructions(2);
 namespace {
 
 // Special weights: Whole uses only the source colour, and Skip leaves the target pixel unchanged.
-constexpr uint32_t Whole = 256 * 256, Skip = ~0u;
+constexpr uint32_t FullWeight = 256 * 256, Skip = ~0u;
 
 // ---- Formats ----
 
@@ -55,7 +55,8 @@ constexpr uint32_t Convert(uint32_t pixel) {
     return channel(From::blue, To::blue) | channel(From::green, To::green) | channel(From::red, To::red);
 }
 
-constexpr uint32_t Over255(uint32_t product) { return (product + 1 + (product >> 8)) >> 8; }  // exact up to 255 x 255
+// Exact up to 255 x 255.
+constexpr uint32_t DivideBy255(uint32_t product) { return (product + 1 + (product >> 8)) >> 8; }
 
 // ---- First stage ----
 
@@ -68,18 +69,20 @@ void PrepareRun(const PixelRule& rule, PixelRun& run, const uint8_t* texels, con
     const auto* stored = reinterpret_cast<const Stored*>(texels);
     uint32_t *colors = run.colorMemory.data(), *weights = run.weightMemory.data();
     const uint32_t keyColor = rule.keyColor, invert = rule.invert, tint = rule.tint, *palette = rule.palette;
-    const bool trans = rule.transparency.skips, alphaInColor = rule.alphaInColor;
+    const bool skipsTransparent = rule.transparency.skips, alphaInColor = rule.alphaInColor;
 
-    constexpr bool isReady = texel == Texel::Xrgb32 && std::is_same_v<Format, Xrgb32>;  // needs no conversion
-    if (isReady && !trans && !wipeTexels && !invert && tint == 0xFFFFFF) {
+    constexpr bool matchesTarget = texel == Texel::Xrgb32 && std::is_same_v<Format, Xrgb32>;  // needs no conversion
+    if (matchesTarget && !skipsTransparent && !wipeTexels && !invert && tint == 0xFFFFFF) {
         run.colors = reinterpret_cast<const uint32_t*>(texels);
         return;
     }
     if constexpr (texel == Texel::Argb32) {
-        const uint32_t full = !rule.transparency.alpha ? 0 : trans ? 255 : 256;  // alphas from this value up are opaque
+        const uint32_t full = !rule.transparency.alpha ? 0
+                              : skipsTransparent       ? 255
+                                                       : 256;  // alphas from this value up are opaque
         for (int i = 0; i < count; ++i) {
             uint32_t alpha = Source::alpha.Of(stored[i]);
-            const bool skip = trans && alpha == 0;
+            const bool skip = skipsTransparent && alpha == 0;
             alpha = alpha >= full ? 256 : alpha;
             colors[i] = Convert<Source, Format>(stored[i]);
             if (alphaInColor) {
@@ -90,14 +93,14 @@ void PrepareRun(const PixelRule& rule, PixelRun& run, const uint8_t* texels, con
         }
     } else {
         for (int i = 0; i < count; ++i) {
-            weights[i] = trans && stored[i] == keyColor ? Skip : Whole;
+            weights[i] = skipsTransparent && stored[i] == keyColor ? Skip : FullWeight;
             colors[i] = texel == Texel::Index ? palette[stored[i]] : Convert<Source, Format>(stored[i]);
         }
     }
     if (invert || tint != 0xFFFFFF)
         for (int i = 0; i < count; ++i)
             colors[i] = EachChannel<Format>(
-                [&](Channel c) { return Over255((tint >> c.tint & 255) * c.Of(colors[i] ^ invert)); });
+                [&](Channel c) { return DivideBy255((tint >> c.tint & 255) * c.Of(colors[i] ^ invert)); });
     if (wipeTexels)
         for (int i = 0; i < count; ++i) {
             const uint32_t opacity = drawState.wipeTable[wipeTexels[i]];
@@ -117,18 +120,18 @@ constexpr uint32_t BlendPixel(uint32_t color, uint32_t old, uint32_t weight, uin
     constexpr uint32_t Kept = Is32 ? ~Format::colors : 0;
 
     if constexpr (blending == Blending::Store)
-        if (weight == Whole) return color;
+        if (weight == FullWeight) return color;
     if constexpr (blending == Blending::Store || blending == Blending::Mix || blending == Blending::MixProduct) {
         return (old & Kept) | EachChannel<Format>([&](Channel c) {
                    const uint32_t d = c.Of(old);
                    uint32_t s = c.Of(color);
                    if constexpr (blending == Blending::MixProduct) {
-                       if (!Is32 && exactGreen && weight != Whole && c.width == 6)
+                       if (!Is32 && exactGreen && weight != FullWeight && c.width == 6)
                            return d + uint32_t(int32_t(((s * d >> 1) - 32 * d) * (weight >> 8) * opacity) >> 21);
                        s = s * d >> c.width;
                    }
-                   if (!Is32 && blending != Blending::Store && weight == Whole)
-                       return s < d ? d - Over255(opacity * (d - s)) : d + Over255(opacity * (s - d));
+                   if (!Is32 && blending != Blending::Store && weight == FullWeight)
+                       return s < d ? d - DivideBy255(opacity * (d - s)) : d + DivideBy255(opacity * (s - d));
                    return ((d << 24) + (s - d) * (weight * opacity)) >> 24;
                });
     } else if constexpr (blending == Blending::Multiply) {
@@ -138,8 +141,8 @@ constexpr uint32_t BlendPixel(uint32_t color, uint32_t old, uint32_t weight, uin
     } else {
         const uint32_t amount = EachChannel<Format>([&](Channel c) {
             const uint32_t s = c.Of(color);
-            if (!Is32) return Over255(opacity * (s * weight >> 16));
-            return weight == Whole ? Over255(opacity * s) : s * weight * opacity >> 24;
+            if (!Is32) return DivideBy255(opacity * (s * weight >> 16));
+            return weight == FullWeight ? DivideBy255(opacity * s) : s * weight * opacity >> 24;
         });
         constexpr uint32_t Guards = Format::guards, Low = Guards & Format::colors;
         if constexpr (blending == Blending::Add) {
@@ -160,7 +163,7 @@ void BlendRun(const PixelRule& rule, uint8_t* target, const PixelRun& run, int c
     const bool exactGreen = rule.exactGreen;
 #pragma GCC ivdep
     for (int i = 0; i < count; ++i) {
-        const uint32_t old = pixels[i], weight = weighted ? weights[i] : Whole;
+        const uint32_t old = pixels[i], weight = weighted ? weights[i] : FullWeight;
         const uint32_t blended = BlendPixel<Format, blending>(colors[i], old, weight, opacity, exactGreen);
         pixels[i] = typename Format::Pixel(weighted && weight == Skip ? old : blended);
     }
@@ -224,7 +227,7 @@ void SetFunctions(PixelRule& rule, Texel texel, Blending blending, bool weighted
 }  // namespace
 
 bool ChoosePixelRule(PixelRule& rule, const MemoryImage& target, const MemoryImage& source, Ink ink,
-                     const MemoryImage* wipe, Walk walk) {
+                     const MemoryImage* wipe, BlitKind kind) {
     if (!source.data || (wipe && (!wipe->data || wipe->data->format->bytesPerPixel != 1))) return false;
     const MemoryPixels& data = *source.data;
     std::optional<Blending> blending = ChooseBlending(rule, target, ink, data.hasPalette);
@@ -232,7 +235,7 @@ bool ChoosePixelRule(PixelRule& rule, const MemoryImage& target, const MemoryIma
     if (data.hasPalette && data.pixelKind != target.data->pixelKind) return false;
 
     const bool is32 = target.data->pixelKind == PixelKind::XRGB32, tint = IsTinted(ink);
-    rule.transparency = FindTransparency(source, ink, wipe, walk);
+    rule.transparency = FindTransparency(source, ink, wipe, kind);
     rule.keyColor = data.keyColor;
     rule.palette = data.palette.data();
     rule.tint = TintOf(ink);
@@ -256,13 +259,13 @@ bool ChoosePixelRule(PixelRule& rule, const MemoryImage& target, const MemoryIma
 FlatPen::FlatPen(MemoryImage& target, uint32_t color, Ink ink) : clip(GetPixelClip(target)), target(target) {
     const std::optional<Blending> blending = ChooseBlending(rule, target, ink, false);
     if (!blending) return;
-    const auto take = [&]<class Format>(Format) {
+    const auto setFormat = [&]<class Format>(Format) {
         SetFunctions<Format>(rule, Texel::Xrgb32, *blending, false);
         if (!IsTinted(ink)) return;
         color = (color & ~Format::colors) |
                 EachChannel<Format>([&](Channel c) { return c.Of(color) * (TintOf(ink) >> c.tint & 255) >> 8; });
     };
-    target.data->pixelKind == PixelKind::XRGB32 ? take(Xrgb32{}) : take(Rgb565{});
+    target.data->pixelKind == PixelKind::XRGB32 ? setFormat(Xrgb32{}) : setFormat(Rgb565{});
     run.colorMemory.fill(color ^ rule.invert);
     run.colors = run.colorMemory.data();
     fills = *blending == Blending::Store;

@@ -24,7 +24,7 @@ extern PixelDrawState drawState;
 
 constexpr bool IsTinted(Ink ink) { return (ink.tint[0] & ink.tint[1] & ink.tint[2]) != 255; }
 // Returns whether the ink passes source colours to the target unchanged.
-constexpr bool Copies(Ink ink) {
+constexpr bool IsPlainCopy(Ink ink) {
     return !IsTinted(ink) && (ink.blend == Blend::Copy || (ink.blend == Blend::Mix && ink.opacity == 255));
 }
 
@@ -36,19 +36,19 @@ inline Rect GetPixelClip(const MemoryImage& target) {
             std::max(top, std::min(clip.bottom, target.height))};
 }
 
-// The kind of traversal, which affects how source alpha is treated.
-enum class Walk { Blit, ScaledBlit, Rotated };
+// Determines how source alpha is treated (see FindTransparency).
+enum class BlitKind { Blit, Scaled, Rotated };
 
 // How a draw treats transparency in its source.
 struct Transparency {
     bool skips = false;  // texels that match the colour key or have an alpha of 0 are skipped
     bool alpha = false;  // the remaining texels are weighted by their alpha
 };
-inline Transparency FindTransparency(const MemoryImage& source, Ink ink, const MemoryImage* wipe, Walk walk) {
+inline Transparency FindTransparency(const MemoryImage& source, Ink ink, const MemoryImage* wipe, BlitKind kind) {
     if (ink.blend == Blend::Replace) return {};
     const bool skips = !ink.opaque && source.data->hasKeyColor;
     // A plain blit copies texels unchanged.
-    const bool plain = walk == Walk::Blit && !skips && !wipe && Copies(ink);
+    const bool plain = kind == BlitKind::Blit && !skips && !wipe && IsPlainCopy(ink);
     return {skips, source.data->hasAlpha && !plain};
 }
 
@@ -81,7 +81,7 @@ struct PixelRule {
 
 // Returns false if there is nothing to draw.
 bool ChoosePixelRule(PixelRule& rule, const MemoryImage& target, const MemoryImage& source, Ink ink,
-                     const MemoryImage* wipe, Walk walk);
+                     const MemoryImage* wipe, BlitKind kind);
 
 // Draws rectangles in a single colour; all shapes are built from these. The rectangles may have any position, and are
 // clipped to the clip rectangle.

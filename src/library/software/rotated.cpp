@@ -25,9 +25,9 @@ struct Texture {
     Fixed height = Fixed(wipe ? std::min(image.height, wipe->height) : image.height) * One;
 };
 
-struct TexelWalk {  // source position and step along a row of the target
+struct TexelStepper {  // source position and step along a row of the target
     Fixed u, v, du, dv;
-    TexelWalk After(int64_t pixels) const { return {u + pixels * du, v + pixels * dv, du, dv}; }
+    TexelStepper After(int64_t pixels) const { return {u + pixels * du, v + pixels * dv, du, dv}; }
 };
 
 // Returns the range of steps for which the position is at least 0 and less than `limit`.
@@ -43,35 +43,36 @@ std::pair<int64_t, int64_t> StepsInside(Fixed position, Fixed step, Fixed limit,
 // Computes texel offsets. In images of up to 16384 pixels per side, positions inside the image fit in 32 bits, and any
 // intermediate overflow cancels out.
 template <class Position>
-void FindPlaces(uint32_t* offsets, const TexelWalk& walk, uint32_t rowLength, int count) {
-    const Position u = Position(walk.u), v = Position(walk.v), du = Position(walk.du), dv = Position(walk.dv);
+void ComputeTexelOffsets(uint32_t* offsets, const TexelStepper& stepper, uint32_t rowLength, int count) {
+    const Position u = Position(stepper.u), v = Position(stepper.v), du = Position(stepper.du),
+                   dv = Position(stepper.dv);
     for (int i = 0; i < count; ++i)
         offsets[i] = uint32_t((v + Position(i) * dv) >> FractionBits) * rowLength +
                      uint32_t((u + Position(i) * du) >> FractionBits);
 }
-constexpr auto FindNearPlaces = VersionsOf<FindPlaces<uint32_t>>;
+constexpr auto ComputeTexelOffsets32 = VersionsOf<ComputeTexelOffsets<uint32_t>>;
 
-void DrawRow(TexelPen& pen, int x, int y, const Texture& texture, TexelWalk walk, int count) {
-    const auto [firstU, lastU] = StepsInside(walk.u, walk.du, texture.width, count);
-    const auto [firstV, lastV] = StepsInside(walk.v, walk.dv, texture.height, count);
+void DrawRow(TexelPen& pen, int x, int y, const Texture& texture, TexelStepper stepper, int count) {
+    const auto [firstU, lastU] = StepsInside(stepper.u, stepper.du, texture.width, count);
+    const auto [firstV, lastV] = StepsInside(stepper.v, stepper.dv, texture.height, count);
     const int first = int(std::max(firstU, firstV)), last = int(std::min(lastU, lastV));
     std::array<uint32_t, LongestRun> offsets, texels;
     std::array<uint8_t, LongestRun> wipeTexels;
-    const auto gather = [&](void* run, const MemoryImage& image, const TexelWalk& here, int length) {
+    const auto gather = [&](void* run, const MemoryImage& image, const TexelStepper& start, int length) {
         const int texelSize = image.data->format->bytesPerPixel;
-        const auto find =
-            std::max(texture.width, texture.height) >> 32 ? FindPlaces<uint64_t> : FindNearPlaces[pixelVersion];
-        find(offsets.data(), here, uint32_t(image.data->rowBytes / texelSize), length);
+        const auto computeOffsets = std::max(texture.width, texture.height) >> 32 ? ComputeTexelOffsets<uint64_t>
+                                                                                  : ComputeTexelOffsets32[pixelVersion];
+        computeOffsets(offsets.data(), start, uint32_t(image.data->rowBytes / texelSize), length);
         GatherTexels(run, image.pixels, texelSize, offsets.data(), length);
     };
     for (int i = first; i < last; i += pen.LongestRun()) {
         const int length = std::min(last - i, pen.LongestRun());
         if (uint32_t* destination = pen.CopyDestination(x + i, y)) {
-            gather(destination, texture.image, walk.After(i), length);
+            gather(destination, texture.image, stepper.After(i), length);
             continue;
         }
-        gather(texels.data(), texture.image, walk.After(i), length);
-        if (texture.wipe) gather(wipeTexels.data(), *texture.wipe, walk.After(i), length);
+        gather(texels.data(), texture.image, stepper.After(i), length);
+        if (texture.wipe) gather(wipeTexels.data(), *texture.wipe, stepper.After(i), length);
         pen.Draw(x + i, y, length, 1, texels.data(), texture.wipe ? wipeTexels.data() : nullptr);
     }
 }
@@ -88,16 +89,17 @@ void BlitTriangle(MemoryImage& target, const MemoryImage& source, const std::arr
     struct Direction {
         double x, y;
     };
-    const Direction to1 = {double(b.x) - a.x, double(b.y) - a.y}, to2 = {double(c.x) - a.x, double(c.y) - a.y};
-    const double area = to2.x * to1.y - to1.x * to2.y;  // twice the signed area
-    TexelPen pen(target, source, ink, wipe, Walk::Rotated);
+    const Direction edge1 = {double(b.x) - a.x, double(b.y) - a.y}, edge2 = {double(c.x) - a.x, double(c.y) - a.y};
+    const double area = edge2.x * edge1.y - edge1.x * edge2.y;  // twice the signed area
+    TexelPen pen(target, source, ink, wipe, BlitKind::Rotated);
     if (area == 0 || !pen) return;
 
     struct Slope {  // change in a texel coordinate per pixel to the right and per pixel down
         double x, y;
     };
     const auto slopeOf = [&](double first, double second) {
-        return Slope{(second * to1.y - first * to2.y) * One / area, (first * to2.x - second * to1.x) * One / area};
+        return Slope{(second * edge1.y - first * edge2.y) * One / area,
+                     (first * edge2.x - second * edge1.x) * One / area};
     };
     const Slope u = slopeOf(double(b.u) - a.u, double(c.u) - a.u), v = slopeOf(double(b.v) - a.v, double(c.v) - a.v);
     const auto positionAt = [](int start, const Slope& slope, int64_t right, int64_t down) {
@@ -112,7 +114,7 @@ void BlitTriangle(MemoryImage& target, const MemoryImage& source, const std::arr
     const Texture texture{source, wipe};
     const TexturedPoint start = a;
     const TriangleRows rows({{{a.x, a.y}, {b.x, b.y}, {c.x, c.y}}});
-    WalkTriangles({&rows, 1}, GetPixelClip(target), [&](const Rect& run) {
+    RasterizeTriangles({&rows, 1}, GetPixelClip(target), [&](const Rect& run) {
         const int64_t right = int64_t(run.left) - start.x, down = int64_t(run.top) - start.y;
         DrawRow(pen, run.left, run.top, texture,
                 {positionAt(start.u, u, right, down), positionAt(start.v, v, right, down), TruncateToInt(u.x),
@@ -134,7 +136,7 @@ void BlitQuad(MemoryImage& target, const MemoryImage& source, const std::array<P
 void BlitRotated(MemoryImage& target, const MemoryImage& source, const BlitRotation& rotation, Ink ink,
                  const MemoryImage* wipe) {
     const float scaleX = rotation.scaleX, scaleY = rotation.scaleY;
-    TexelPen pen(target, source, ink, wipe, Walk::Rotated);
+    TexelPen pen(target, source, ink, wipe, BlitKind::Rotated);
     if (scaleX == 0 || scaleY == 0 || !std::isfinite(scaleX) || !std::isfinite(scaleY) ||
         !std::isfinite(rotation.angle) || !pen)
         return;
@@ -171,11 +173,13 @@ void BlitRotated(MemoryImage& target, const MemoryImage& source, const BlitRotat
     const auto [lowY, highY] = std::ranges::minmax(corners, {}, &Position::y);
     if (lowY.y == highY.y) return;
     const Rect clip = GetPixelClip(target);
-    const auto cut = [](Fixed position, int margin, int low, int high) {
+    const auto clampedPixel = [](Fixed position, int margin, int low, int high) {
         return int(std::clamp<int64_t>(position / One + margin, low, high));
     };
-    const int left = cut(lowX.x, -2, clip.left, clip.right), right = cut(highX.x, 4, clip.left, clip.right);
-    const int top = cut(lowY.y, -2, clip.top, clip.bottom), bottom = cut(highY.y, 4, clip.top, clip.bottom);
+    const int left = clampedPixel(lowX.x, -2, clip.left, clip.right),
+              right = clampedPixel(highX.x, 4, clip.left, clip.right);
+    const int top = clampedPixel(lowY.y, -2, clip.top, clip.bottom),
+              bottom = clampedPixel(highY.y, 4, clip.top, clip.bottom);
     if (left >= right || top >= bottom) return;
 
     // Compute the source position for the top and bottom rows, and interpolate linearly between them.

@@ -67,12 +67,12 @@ void GatherRow(void* run, const uint8_t* row, int width, int texelSize, const ui
         static_cast<uint32_t*>(run), reinterpret_cast<const uint32_t*>(row), width, offsets, count);
 }
 
-TexelPen::TexelPen(MemoryImage& target, const MemoryImage& source, Ink ink, const MemoryImage* wipe, Walk walk)
+TexelPen::TexelPen(MemoryImage& target, const MemoryImage& source, Ink ink, const MemoryImage* wipe, BlitKind kind)
     : target(target), keyColor(source.data ? source.data->keyColor : 0), opacity(ink.opacity.value) {
     if (!source.data || !target.data) return;
-    draw = FindPixelAreaDraw(target, source, ink, wipe, walk);
+    draw = FindPixelAreaDraw(target, source, ink, wipe, kind);
     copies = IsCopy(draw);
-    if (!draw && !ChoosePixelRule(rule, target, source, ink, wipe, walk)) rule.blend = nullptr;
+    if (!draw && !ChoosePixelRule(rule, target, source, ink, wipe, kind)) rule.blend = nullptr;
 }
 
 void TexelPen::Draw(int x, int y, int count, int rows, const uint32_t* texels, const uint8_t* wipeTexels) {

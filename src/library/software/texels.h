@@ -16,7 +16,7 @@ void GatherRow(void* run, const uint8_t* row, int width, int texelSize, const ui
 // Draws runs of gathered texels.
 class TexelPen {
 public:
-    TexelPen(MemoryImage& target, const MemoryImage& source, Ink ink, const MemoryImage* wipe, Walk walk);
+    TexelPen(MemoryImage& target, const MemoryImage& source, Ink ink, const MemoryImage* wipe, BlitKind kind);
     explicit operator bool() const { return draw || rule.blend; }  // false if there is nothing to draw
     int LongestRun() const { return rule.longestRun; }
     // If the draw is a plain copy, returns the address in the target so that the texels can be gathered straight into

@@ -15,7 +15,7 @@ namespace {
 constexpr int64_t LongestPcm = 180;  // in seconds; longer sounds stay compressed
 
 // Clamps the loop to the sound's length. Returns no loop if the result is empty.
-LoopArea Valid(LoopArea loop, int64_t frames) {
+LoopArea ClampedLoop(LoopArea loop, int64_t frames) {
     loop = {std::max<int64_t>(loop.start, -1), std::clamp<int64_t>(loop.end, -1, frames)};
     const bool isArea = std::max<int64_t>(loop.start, 0) < (loop.end < 0 ? frames : loop.end);
     return isArea ? loop : LoopArea{};
@@ -34,12 +34,12 @@ std::shared_ptr<const Pcm> DecodeWhole(StreamSource& source, const SoundOptions&
 }
 
 // Loads a sound with a changed pitch or length. The loop points keep their positions in the music.
-Result<Sound> ReadChanged(StreamSource& source, SoundOptions options) {
+Result<Sound> ReadWithPitchAndLength(StreamSource& source, SoundOptions options) {
     const auto sound = DecodeMemorySound(source);
     if (!sound) return sound.GetError();
     if (!IsGiven(options.loop) && options.readsLoop)
         if (const auto reader = SoundReader::Open(source)) options.loop = reader->loop;
-    return Change(*sound, options);
+    return ApplyPitchAndLength(*sound, options);
 }
 
 Result<Sound> Read(std::unique_ptr<StreamSource> source, const SoundOptions& options) {
@@ -49,15 +49,16 @@ Result<Sound> Read(std::unique_ptr<StreamSource> source, const SoundOptions& opt
         return Sound{
             .persistent = options.persistent, .stream = std::move(stream), .song = control, .loop = options.loop};
     }
-    if (options.pitch != 1 || options.length != 1) return ReadChanged(*source, options);
+    if (options.pitch != 1 || options.length != 1) return ReadWithPitchAndLength(*source, options);
     if (options.storage == SoundOptions::Decoded)
         if (auto pcm = DecodeWhole(*source, options)) return SoundOf(std::move(pcm), options);
     auto reader = SoundReader::Open(std::move(source));
     if (!reader) return NoDecoder();
-    if (options.storage != SoundOptions::OnDisk) reader->lead = 1;  // no need to allow for a disk spinning up
+    if (options.storage != SoundOptions::OnDisk)
+        reader->readAheadSeconds = 1;  // no need to allow for a disk spinning up
     const LoopArea loop = !IsGiven(options.loop) && options.readsLoop ? reader->loop : options.loop;
     auto stream = std::make_shared<SoundStream>(std::move(*reader));
-    const LoopArea valid = Valid(loop, stream->Frames());
+    const LoopArea valid = ClampedLoop(loop, stream->Frames());
     return Sound{.persistent = options.persistent, .stream = std::move(stream), .loop = valid};
 }
 
@@ -68,15 +69,15 @@ LoopArea ReadLoopText(std::string_view path) {
     if (!file || file->size() < 3) return {};
     std::string_view bytes(reinterpret_cast<const char*>(file->data()), file->size());
     TextEncoding encoding = TextEncoding::ShiftJIS;
-    for (const auto& [mark, marked] : {std::pair<std::string_view, TextEncoding>{"\xFF\xFE", TextEncoding::Utf16LE},
-                                       {"\xFE\xFF", TextEncoding::Utf16BE},
-                                       {"\xEF\xBB\xBF", TextEncoding::Utf8}})
-        if (bytes.starts_with(mark)) bytes.remove_prefix(mark.size()), encoding = marked;
+    for (const auto& [bom, bomEncoding] : {std::pair<std::string_view, TextEncoding>{"\xFF\xFE", TextEncoding::Utf16LE},
+                                           {"\xFE\xFF", TextEncoding::Utf16BE},
+                                           {"\xEF\xBB\xBF", TextEncoding::Utf8}})
+        if (bytes.starts_with(bom)) bytes.remove_prefix(bom.size()), encoding = bomEncoding;
     const std::string text = ConvertTextEncoding(bytes.substr(0, 480), encoding, TextEncoding::Utf8);
 
     // Each keyword must start at the next "L" in the text.
     std::string_view rest = text;
-    const auto take = [&rest](std::string_view keyword) -> int64_t {
+    const auto readNumber = [&rest](std::string_view keyword) -> int64_t {
         if (!rest.starts_with(keyword)) return -1;
         const size_t digits = rest.find_first_of("0123456789", std::min(rest.find('=', keyword.size()), rest.size()));
         int number = -1;
@@ -85,14 +86,14 @@ LoopArea ReadLoopText(std::string_view path) {
         rest.remove_prefix(size_t(end - rest.data()));
         return number;
     };
-    const auto toKeyword = [&rest] { rest.remove_prefix(std::min(rest.find('L'), rest.size())); };
-    toKeyword();
-    LoopArea loop = {take("LOOPSTART"), -1};
+    const auto skipToKeyword = [&rest] { rest.remove_prefix(std::min(rest.find('L'), rest.size())); };
+    skipToKeyword();
+    LoopArea loop = {readNumber("LOOPSTART"), -1};
     if (loop.start < 0) return {};
-    toKeyword();
-    loop.end = take("LOOPEND");
+    skipToKeyword();
+    loop.end = readNumber("LOOPEND");
     if (loop.end < 0)
-        if (const int64_t length = take("LOOPLENGTH"); length >= 0) loop.end = loop.start + length;
+        if (const int64_t length = readNumber("LOOPLENGTH"); length >= 0) loop.end = loop.start + length;
     return loop.start < loop.end ? loop : LoopArea{};
 }
 
@@ -101,8 +102,8 @@ std::shared_ptr<const Bytes> Copy(std::span<const std::byte> file) {
     return std::make_shared<const Bytes>(file.begin(), file.end());
 }
 
-Result<std::unique_ptr<StreamSource>> OpenFile(std::string_view path, SoundOptions::Storage keep) {
-    if (keep == SoundOptions::OnDisk) return OpenFileStream(path);
+Result<std::unique_ptr<StreamSource>> OpenFile(std::string_view path, SoundOptions::Storage storage) {
+    if (storage == SoundOptions::OnDisk) return OpenFileStream(path);
     auto bytes = LoadWholeFile(path);
     if (!bytes) return bytes.GetError();
     return OpenMemoryStream(std::make_shared<const Bytes>(*std::move(bytes)));
@@ -119,20 +120,20 @@ Result<int> AddSound(Sound&& content) {
 
 Sound SoundOf(std::shared_ptr<const Pcm> pcm, const SoundOptions& options) {
     const auto voices = size_t(std::clamp(options.voices, 1, Sound::MaxVoices));
-    const LoopArea loop = Valid(options.loop, pcm->Frames());
+    const LoopArea loop = ClampedLoop(options.loop, pcm->Frames());
     return {.persistent = options.persistent,
             .pcm = std::move(pcm),
             .loop = loop,
-            .voices = std::vector<Sound::Playing>(voices)};
+            .voices = std::vector<Sound::Playback>(voices)};
 }
 
 Result<int> LoadSound(std::string_view path, const SoundOptions& options) {
     const auto read = [path = std::string(path), options]() -> Result<Sound> {
-        SoundOptions beside = options;
+        SoundOptions resolvedOptions = options;
         if (options.readsLoop && options.readsLoopText && !IsGiven(options.loop))
-            if (const LoopArea loop = ReadLoopText(path); loop.start >= 0) beside.loop = loop;
+            if (const LoopArea loop = ReadLoopText(path); loop.start >= 0) resolvedOptions.loop = loop;
         auto source = OpenFile(path, options.storage);
-        return source ? Read(std::move(*source), beside) : source.GetError();
+        return source ? Read(std::move(*source), resolvedOptions) : source.GetError();
     };
     return AddHandle(std::string(path), read, {.persistent = options.persistent});
 }
@@ -156,7 +157,7 @@ static Result<Sound> ReadParts(const std::vector<OwnedPart>& parts, const SoundO
         if (!source) return Error{path + ": " + source.GetError().text};
         auto reader = SoundReader::Open(std::move(*source));
         if (!reader) return path.empty() ? NoDecoder() : Error{path + ": " + NoDecoder().text};
-        if (options.storage != SoundOptions::OnDisk) reader->lead = 1;
+        if (options.storage != SoundOptions::OnDisk) reader->readAheadSeconds = 1;
         if (!readers.empty() &&
             (reader->rate != readers[0].reader.rate || reader->channels != readers[0].reader.channels))
             return Error{"All parts of a sound must have the same sample rate and number of channels"};
@@ -168,9 +169,9 @@ static Result<Sound> ReadParts(const std::vector<OwnedPart>& parts, const SoundO
     return Sound{.persistent = options.persistent, .stream = std::move(stream), .partsLength = length};
 }
 Result<int> LoadSound(std::span<const SoundPart> parts, const SoundOptions& options) {
-    std::vector<OwnedPart> own;
-    for (const SoundPart& part : parts) own.push_back({part.path, Copy(part.file), part.repeats});
-    return AddHandle("", [own = std::move(own), options] { return ReadParts(own, options); },
+    std::vector<OwnedPart> ownedParts;
+    for (const SoundPart& part : parts) ownedParts.push_back({part.path, Copy(part.file), part.repeats});
+    return AddHandle("", [ownedParts = std::move(ownedParts), options] { return ReadParts(ownedParts, options); },
                      {.persistent = options.persistent});
 }
 

@@ -50,14 +50,14 @@ Result<int> AddMemorySound(MemorySound&& content) {
 }
 
 // Returns how many samples can be copied, starting at `frame`, to or from a buffer of the given size.
-size_t CountShared(const MemorySound& sound, int64_t frame, size_t samples) {
+size_t CountCopyable(const MemorySound& sound, int64_t frame, size_t samples) {
     if (frame < 0 || frame >= sound.Frames()) return 0;
     const auto channels = size_t(sound.format.channels);
     return std::min(samples / channels, size_t(sound.Frames() - frame)) * channels;
 }
 
 template <class Change>
-bool ChangeInto(int source, int target, Change change) {
+bool ChangeLengthInto(int source, int target, Change change) {
     const auto* from = LookupHandle<MemorySound>(source);
     auto* to = LookupHandle<MemorySound>(target);
     if (!from || !to || from->Frames() == to->Frames()) return false;
@@ -69,15 +69,15 @@ bool ChangeInto(int source, int target, Change change) {
     return true;
 }
 
-void ToLength(std::span<const float> from, std::span<float> to, const MemorySoundFormat& format) {
+void ResampleSamples(std::span<const float> from, std::span<float> to, const MemorySoundFormat& format) {
     Resample(from, to, format.channels);
 }
-void KeepPitch(std::span<const float> from, std::span<float> to, const MemorySoundFormat& format) {
+void TimeStretchSamples(std::span<const float> from, std::span<float> to, const MemorySoundFormat& format) {
     TimeStretch(from, to, format.channels, format.rate);
 }
 
-// Converts the sound to the given number of frames using `change`, which is ToLength or KeepPitch.
-std::vector<float> Changed(std::vector<float> from, int64_t frames, const MemorySoundFormat& format, auto change) {
+// Converts the sound to the given number of frames using `change`, which is ResampleSamples or TimeStretchSamples.
+std::vector<float> WithLength(std::vector<float> from, int64_t frames, const MemorySoundFormat& format, auto change) {
     std::vector<float> to(size_t(std::max<int64_t>(frames, 1) * format.channels));
     if (to.size() == from.size()) return from;
     change(from, to, format);
@@ -94,7 +94,7 @@ Result<MemorySound> DecodeMemorySound(StreamSource& stream) {
     return MemorySound{{reader->rate, reader->channels}, std::move(*samples)};
 }
 
-Result<Sound> Change(const MemorySound& source, SoundOptions options) {
+Result<Sound> ApplyPitchAndLength(const MemorySound& source, SoundOptions options) {
     const MemorySoundFormat& format = source.format;
     const double length = double(source.Size()) * options.length;
     if (!(options.pitch > 0) || !(options.length > 0) || !(length <= double(limits::DecodedSamples)))
@@ -106,10 +106,11 @@ Result<Sound> Change(const MemorySound& source, SoundOptions options) {
     const int64_t frames = source.Frames();
     for (; pitch != 1; pitch = std::max(pitch / 2, 1.0)) {
         const auto stretched = int64_t(double(frames) * std::min(pitch, 2.0));
-        sound = Changed(Changed(std::move(sound), stretched, format, KeepPitch), frames, format, ToLength);
+        sound = WithLength(WithLength(std::move(sound), stretched, format, TimeStretchSamples), frames, format,
+                           ResampleSamples);
         if (pitch < 1) break;
     }
-    sound = Changed(std::move(sound), int64_t(double(frames) * options.length), format, KeepPitch);
+    sound = WithLength(std::move(sound), int64_t(double(frames) * options.length), format, TimeStretchSamples);
     for (int64_t* point : {&options.loop.start, &options.loop.end})
         if (*point > 0) *point = int64_t(double(std::min(*point, frames)) * options.length);
     auto pcm = std::make_shared<Pcm>(Pcm{format.rate, format.channels, std::vector<int16_t>(sound.size())});
@@ -157,7 +158,7 @@ int64_t GetMemorySoundLength(int memorySound) {
 
 int64_t ReadMemorySound(int memorySound, int64_t frame, std::span<float> samples) {
     const auto* sound = LookupHandle<MemorySound>(memorySound);
-    const size_t count = sound ? CountShared(*sound, frame, samples.size()) : 0;
+    const size_t count = sound ? CountCopyable(*sound, frame, samples.size()) : 0;
     if (!count) return 0;
     const int channels = sound->format.channels;
     std::visit(
@@ -171,7 +172,7 @@ int64_t ReadMemorySound(int memorySound, int64_t frame, std::span<float> samples
 
 int64_t WriteMemorySound(int memorySound, int64_t frame, std::span<const float> samples) {
     auto* sound = LookupHandle<MemorySound>(memorySound);
-    const size_t count = sound ? CountShared(*sound, frame, samples.size()) : 0;
+    const size_t count = sound ? CountCopyable(*sound, frame, samples.size()) : 0;
     if (!count) return 0;
     SetFloats(*sound, samples.first(count), size_t(frame * sound->format.channels));
     return int64_t(count) / sound->format.channels;
@@ -188,13 +189,13 @@ bool CopyMemorySound(int source, int target) {
     return true;
 }
 
-bool ResampleMemorySound(int source, int target) { return ChangeInto(source, target, ToLength); }
-bool TimeStretchMemorySound(int source, int target) { return ChangeInto(source, target, KeepPitch); }
+bool ResampleMemorySound(int source, int target) { return ChangeLengthInto(source, target, ResampleSamples); }
+bool TimeStretchMemorySound(int source, int target) { return ChangeLengthInto(source, target, TimeStretchSamples); }
 
 Result<int> MakeSound(int memorySound, const SoundOptions& options) {
     const auto* source = LookupHandle<MemorySound>(memorySound);
     if (!source) return Report({"The memory sound does not exist"});
-    return AddHandle("", [source = *source, options] { return Change(source, options); },
+    return AddHandle("", [source = *source, options] { return ApplyPitchAndLength(source, options); },
                      {.persistent = options.persistent});
 }
 

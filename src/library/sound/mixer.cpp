@@ -12,9 +12,9 @@ namespace library {
 namespace {
 
 constexpr uint64_t One = uint64_t(1) << 32;  // one frame in 32.32 fixed point
-constexpr float Unit = -0x1p-30f;            // scales a weighted sample to the range -1 to 1
+constexpr float SampleScale = -0x1p-30f;     // scales a weighted sample to the range -1 to 1
 constexpr int RampFrames = 16, RampSteps = 16;
-constexpr int Reserve = 128;  // start delay in frames; tolerates a device that requests samples this much early
+constexpr int StartDelay = 128;  // in frames; tolerates a device that requests samples this much early
 
 // Resamples by linear interpolation with 15-bit weights and adds the result to `stereo`. The weights are negated
 // because int16_t can hold -32768 but not 32768.
@@ -28,28 +28,28 @@ void AddFrames(const int16_t* frames, uint64_t at, uint64_t step, float left, fl
         const __m128i first = _mm_and_si128(_mm_sub_epi32(second, _mm_set1_epi32(32768)), _mm_set1_epi32(0xFFFF));
         return _mm_or_si128(first, _mm_slli_epi32(_mm_sub_epi32(_mm_setzero_si128(), second), 16));
     };
-    const __m128 gain = _mm_setr_ps(left * Unit, right * Unit, left * Unit, right * Unit);
+    const __m128 gain = _mm_setr_ps(left * SampleScale, right * SampleScale, left * SampleScale, right * SampleScale);
     const auto add = [&](float* to, __m128 samples) {
         _mm_storeu_ps(to, _mm_add_ps(_mm_loadu_ps(to), _mm_mul_ps(samples, gain)));
     };
     const auto fraction = [&](int i) { return int(uint32_t(at + uint64_t(i) * step)); };
-    const auto place = [&](int i) { return frames + ((at + uint64_t(i) * step) >> 32) * Channels; };
+    const auto frameAt = [&](int i) { return frames + ((at + uint64_t(i) * step) >> 32) * Channels; };
     __m128i fractions = _mm_setr_epi32(fraction(0), fraction(1), fraction(2), fraction(3));
     for (; end - out >= 8; out += 8, at += 4 * step) {
         const __m128i weights = weigh(fractions);
         fractions = _mm_add_epi32(fractions, _mm_set1_epi32(int(uint32_t(4 * step))));
         if constexpr (Channels == 2) {
-            const auto two = [&](int i, __m128i both) {  // two frames, each sample paired with the next
-                const __m128i first = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(place(i)));
-                const __m128i second = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(place(i + 1)));
+            const auto interpolateTwo = [&](int i, __m128i both) {  // two frames, each sample paired with the next
+                const __m128i first = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(frameAt(i)));
+                const __m128i second = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(frameAt(i + 1)));
                 const __m128i pairs = _mm_unpacklo_epi64(first, second);
                 const __m128i sorted = _mm_shufflehi_epi16(_mm_shufflelo_epi16(pairs, 0xD8), 0xD8);
                 return _mm_cvtepi32_ps(_mm_madd_epi16(sorted, both));
             };
-            add(out, two(0, _mm_unpacklo_epi32(weights, weights)));
-            add(out + 4, two(2, _mm_unpackhi_epi32(weights, weights)));
+            add(out, interpolateTwo(0, _mm_unpacklo_epi32(weights, weights)));
+            add(out + 4, interpolateTwo(2, _mm_unpackhi_epi32(weights, weights)));
         } else {
-            const auto pair = [&](int i) { return _mm_loadu_si32(place(i)); };
+            const auto pair = [&](int i) { return _mm_loadu_si32(frameAt(i)); };
             const __m128i pairs =
                 _mm_unpacklo_epi64(_mm_unpacklo_epi32(pair(0), pair(1)), _mm_unpacklo_epi32(pair(2), pair(3)));
             const __m128 samples = _mm_cvtepi32_ps(_mm_madd_epi16(pairs, weights));
@@ -64,8 +64,8 @@ void AddFrames(const int16_t* frames, uint64_t at, uint64_t step, float left, fl
         const auto sample = [&](int channel) {
             return float(-(frame[channel] * first + frame[channel + Channels] * second));
         };
-        out[0] += sample(0) * (left * Unit);
-        out[1] += sample(Channels - 1) * (right * Unit);
+        out[0] += sample(0) * (left * SampleScale);
+        out[1] += sample(Channels - 1) * (right * SampleScale);
     }
 }
 
@@ -104,7 +104,7 @@ void Voice::Skip(uint64_t frames) {
     if (pcm)
         position += int64_t(frames);
     else
-        stream->ring.Take(frames * size_t(channels));
+        stream->ring.Consume(frames * size_t(channels));
 }
 
 Voice::Stereo Voice::NextFrame() {
@@ -118,8 +118,8 @@ Voice::Stereo Voice::NextFrame() {
 Voice::Stereo Voice::Replace(Voice& old) {
     if (pcm) {
         position = range.loops && position >= range.end ? range.start : old.position.load();
-    } else if (stream->joint) {
-        stream->ring.Take(std::min(old.stream->ring.Taken() - *stream->joint, stream->ring.Written()));
+    } else if (stream->spliceAt) {
+        stream->ring.Consume(std::min(old.stream->ring.Consumed() - *stream->spliceAt, stream->ring.Written()));
     }
     startTime = old.startTime;
     started = old.started;
@@ -166,16 +166,17 @@ void Voice::Add(std::span<float> stereo) {
         }
         if (stereo.empty() || (paused && !rampSteps)) return;
         // The last frame of a piece is not adjacent to its successor, so copy both into a buffer for interpolation.
-        int16_t border[4];
+        int16_t adjacentFrames[4];
         const int16_t* frames = piece.frames;
         if (piece.count == 1) {
-            std::copy_n(piece.frames, channels, border);
-            std::copy_n(piece.next, channels, border + channels);
-            frames = border;
+            std::copy_n(piece.frames, channels, adjacentFrames);
+            std::copy_n(piece.next, channels, adjacentFrames + channels);
+            frames = adjacentFrames;
         }
         const uint64_t inside = std::max<uint64_t>(piece.count - 1, 1) * One - fraction;
-        const size_t most = paused ? std::min(stereo.size() / 2, size_t(rampSteps * RampFrames)) : stereo.size() / 2;
-        const size_t count = size_t(std::min<uint64_t>((inside + step - 1) / step, most));
+        const size_t maxFrames =
+            paused ? std::min(stereo.size() / 2, size_t(rampSteps * RampFrames)) : stereo.size() / 2;
+        const size_t count = size_t(std::min<uint64_t>((inside + step - 1) / step, maxFrames));
         AddPiece(frames, step, stereo.first(count * 2));
         stereo = stereo.subspan(count * 2);
     }
@@ -192,39 +193,39 @@ void Mixer::Start(const std::shared_ptr<Voice>& voice, int64_t now) {
 }
 
 // Tracks the device's clock. Devices request samples early or late, and some request several blocks at once, so the
-// earliest request within the last second is the best estimate. `pace` approaches it slowly, which preserves the
+// earliest request within the last second is the best estimate. `deviceStart` approaches it slowly, which preserves the
 // intervals between sounds, but jumps to it when the device loses or regains synchronisation.
-void Mixer::FollowPace(double late, int64_t frames) {
+void Mixer::TrackDeviceClock(double estimate, int64_t frames) {
     constexpr int64_t Span = Rate / 2;
     constexpr double Jump = Rate / 50.0;
     if (mixed / Span != (mixed + frames) / Span)
         earliest[0] = std::exchange(earliest[1], std::numeric_limits<double>::infinity());
-    earliest[1] = std::min(earliest[1], late);
-    const double gap = std::min(earliest[0], earliest[1]) - pace, step = double(frames) / 500;
-    pace += std::abs(gap) > Jump ? gap : std::clamp(gap, -step, step);
+    earliest[1] = std::min(earliest[1], estimate);
+    const double gap = std::min(earliest[0], earliest[1]) - deviceStart, step = double(frames) / 500;
+    deviceStart += std::abs(gap) > Jump ? gap : std::clamp(gap, -step, step);
 }
 
 void Mixer::Mix(std::span<float> stereo, int64_t now) {
     std::ranges::fill(stereo, 0.0f);
     const auto frames = int64_t(stereo.size() / 2);
     const auto toFrames = [](int64_t microseconds) { return double(microseconds) * Rate / 1e6; };
-    FollowPace(toFrames(now) - double(mixed), frames);
+    TrackDeviceClock(toFrames(now) - double(mixed), frames);
 
-    const Voice* const known = playing;
+    const Voice* const oldFirst = playing;
     for (Voice* voice = incoming.exchange(nullptr); voice;) {
         Voice* next = voice->next;
         voice->next = playing;
         playing = voice;
         voice = next;
     }
-    for (Voice* voice = playing; voice != known; voice = voice->next) {  // in the order in which they were started
+    for (Voice* voice = playing; voice != oldFirst; voice = voice->next) {  // in the order in which they were started
         if (!voice->replaced) continue;
         const Voice::Stereo jump = voice->Replace(*voice->replaced);
         offset = {offset.left + jump.left, offset.right + jump.right};
     }
     for (Voice** link = &playing; *link;) {
         Voice& voice = **link;
-        double start = toFrames(voice.startTime) - pace + double(frames - mixed) + Reserve;
+        double start = toFrames(voice.startTime) - deviceStart + double(frames - mixed) + StartDelay;
         if (start > Rate / 4.0) start = 0;  // the clock has jumped
         if (voice.started || start < double(frames)) {
             const auto delay = voice.started ? 0 : size_t(std::max(start, 0.0));

@@ -29,7 +29,7 @@ struct PcmStream {
     platform::SampleRing<int16_t> ring;
     std::atomic<uint64_t> end = std::numeric_limits<uint64_t>::max();  // total number of samples, once known
     // If this stream continues another one, the number of samples to take from that one before this one.
-    std::optional<uint64_t> joint;
+    std::optional<uint64_t> spliceAt;
 };
 
 // The part of a sound to play, in frames. At `end`, playback jumps to `start` if `loops` is set and stops otherwise.
@@ -91,7 +91,7 @@ public:
     void Mix(std::span<float> stereo, int64_t now);
 
 private:
-    void FollowPace(double late, int64_t frames);
+    void TrackDeviceClock(double estimate, int64_t frames);
     void AddOffset(std::span<float> stereo);
     void Limit(std::span<float> stereo);
 
@@ -101,9 +101,9 @@ private:
     int64_t mixed = 0;  // number of frames mixed so far
     // Added to the output to avoid a click when a voice jumps. It starts as the difference in level and then decays.
     Voice::Stereo offset;
-    // Estimates of the time, in frames, at which the device requested frame 0. `pace` is the smoothed value that is
-    // used to schedule starts; `earliest` holds the minimum for the previous and the current half second.
-    double pace = 0;
+    // Estimates of the time, in frames, at which the device requested frame 0. `deviceStart` is the smoothed value that
+    // is used to schedule starts; `earliest` holds the minimum for the previous and the current half second.
+    double deviceStart = 0;
     double earliest[2] = {std::numeric_limits<double>::infinity(), std::numeric_limits<double>::infinity()};
     float limiterGain = 1;
     int limiterFrames = -1;  // frames since the last one that was too loud; -1 means the limiter is idle

@@ -27,28 +27,28 @@ std::vector<float> ExtractChannel(std::span<const float> samples, size_t channel
 // Filter coefficients. Each target frame is a weighted sum of the nearby source frames, using a Hann-windowed sinc. The
 // table has one row per phase (position between two source frames). If too many phases occur, they are quantised.
 struct Weights {
-    int64_t places = 1;
-    size_t reach = 0;         // taps on each side
+    int64_t phases = 1;
+    size_t tapsPerSide = 0;
     size_t width = 0;         // taps per row: both sides, rounded up to whole Lanes
     std::vector<float> rows;  // includes an extra row for the position of the next frame
 
     Weights(int64_t length, int64_t count) {
-        constexpr int64_t MostPlaces = 1024;
+        constexpr int64_t MaxPhases = 1024;
         constexpr double Crossings = 64;  // zero crossings of the sinc on each side
         // Widen the sinc when downsampling, so that frequencies the target can't represent don't alias.
         const double stretch = std::clamp(double(length) / double(count), 1.0, 256.0);
-        places = std::min(count / std::gcd(length, count), std::max<int64_t>(int64_t(double(MostPlaces) / stretch), 1));
-        reach = size_t(std::ceil(Crossings * stretch));
-        width = (reach * 2 + LaneCount - 1) / LaneCount * LaneCount;
-        rows.resize(size_t(places + 1) * width);
-        for (int64_t position = 0; position <= places; ++position) {
-            const std::span row = std::span(rows).subspan(size_t(position) * width, width);
+        phases = std::min(count / std::gcd(length, count), std::max<int64_t>(int64_t(double(MaxPhases) / stretch), 1));
+        tapsPerSide = size_t(std::ceil(Crossings * stretch));
+        width = (tapsPerSide * 2 + LaneCount - 1) / LaneCount * LaneCount;
+        rows.resize(size_t(phases + 1) * width);
+        for (int64_t phase = 0; phase <= phases; ++phase) {
+            const std::span row = std::span(rows).subspan(size_t(phase) * width, width);
             double sum = 0;
             for (size_t i = 0; i < row.size(); ++i) {
-                const double distance = double(reach) - 1 - double(i) + double(position) / double(places);
-                const double x = distance / stretch * std::numbers::pi, end = x / (Crossings + 0.5);
-                if (std::abs(end) >= std::numbers::pi) continue;
-                row[i] = float((x == 0 ? 1 : std::sin(x) / x) * (0.5 + 0.5 * std::cos(end)));
+                const double distance = double(tapsPerSide) - 1 - double(i) + double(phase) / double(phases);
+                const double x = distance / stretch * std::numbers::pi, windowX = x / (Crossings + 0.5);
+                if (std::abs(windowX) >= std::numbers::pi) continue;
+                row[i] = float((x == 0 ? 1 : std::sin(x) / x) * (0.5 + 0.5 * std::cos(windowX)));
                 sum += double(row[i]);
             }
             for (float& weight : row) weight = float(double(weight) / sum);
@@ -68,13 +68,13 @@ float Sum(const Lanes& lanes) {
     return (four[0] + four[2]) + (four[1] + four[3]);
 }
 
-// Each channel must be padded with `reach` - 1 silent frames at the start, and a row's width at the end.
+// Each channel must be padded with `tapsPerSide` - 1 silent frames at the start, and a row's width at the end.
 template <int channels>
 void ResampleFrames(const float* left, const float* right, int64_t length, const Weights& weights, float* target,
                     int64_t count) {
     const size_t width = weights.width;
     const int64_t whole = length / count, part = length % count;
-    const double scale = double(weights.places) / double(count);
+    const double scale = double(weights.phases) / double(count);
     int64_t frame = 0, rest = 0;  // the source position is frame + rest / count
     for (int64_t k = 0; k < count; ++k) {
         const float* row = &weights.rows[size_t(double(rest) * scale + 0.5) * width];
@@ -117,10 +117,10 @@ void Resample(std::span<const float> source, std::span<float> target, int channe
     const auto step = size_t(channels);
     const auto length = int64_t(source.size() / step), count = int64_t(target.size() / step);
     const Weights weights(length, count);
-    const auto take = [&](size_t channel) {
-        return ExtractChannel(source, channel, step, weights.reach - 1, weights.width);
+    const auto extract = [&](size_t channel) {
+        return ExtractChannel(source, channel, step, weights.tapsPerSide - 1, weights.width);
     };
-    const auto left = take(0), right = take(step - 1);
+    const auto left = extract(0), right = extract(step - 1);
     const auto& versions = channels == 1 ? VersionsOf<ResampleFrames<1>> : VersionsOf<ResampleFrames<2>>;
     versions[size_t(BestVersion())](left.data(), right.data(), length, weights, target.data(), count);
 }

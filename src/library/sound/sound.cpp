@@ -16,7 +16,7 @@
 namespace library {
 namespace {
 
-using Playing = Sound::Playing;
+using Playback = Sound::Playback;
 
 struct Output {
     Mixer mixer;
@@ -24,22 +24,22 @@ struct Output {
 };
 std::unique_ptr<Output> output;  // null unless the sound system is running
 bool oldVolumeCurve = false;
-constexpr int64_t Millisecond = 1000000;       // in nanoseconds
-constexpr int Silence = -10000, Side = 10000;  // silence and full pan, in hundredths of a decibel
+constexpr int64_t Millisecond = 1000000;          // in nanoseconds
+constexpr int Silence = -10000, FullPan = 10000;  // silence and full pan, in hundredths of a decibel
 
 Sound* Find(int sound) { return output ? LookupHandle<Sound>(sound) : nullptr; }
 
-void SetLoudness(const Sound& sound, Voice& voice) {
+void SetGains(const Sound& sound, Voice& voice) {
     const auto gain = [](int level) { return level > Silence ? std::pow(10.0f, float(level) / 2000) : 0; };
-    const float all = gain(sound.volume) * (sound.song ? SongDecoder::Loudest : 1);
-    voice.left = all * gain(-std::max(sound.pan, 0));
-    voice.right = all * gain(std::min(sound.pan, 0));
+    const float commonGain = gain(sound.volume) * (sound.song ? SongDecoder::Headroom : 1);
+    voice.left = commonGain * gain(-std::max(sound.pan, 0));
+    voice.right = commonGain * gain(std::min(sound.pan, 0));
 }
 
 void SetSpeed(const Sound& sound, Voice& voice) {
-    const double own = double(sound.Rate()), speed = sound.frequency > 0 ? sound.frequency / own : 1;
-    const bool isDone = sound.stream && sound.stream->SetSpeed(speed);
-    voice.speed = own / Mixer::Rate * (isDone ? 1 : speed);
+    const double ownRate = double(sound.Rate()), speed = sound.frequency > 0 ? sound.frequency / ownRate : 1;
+    const bool decoderSetsSpeed = sound.stream && sound.stream->SetSpeed(speed);
+    voice.speed = ownRate / Mixer::Rate * (decoderSetsSpeed ? 1 : speed);
 }
 
 PlayRange RangeOf(const Sound& sound, bool loops) {
@@ -53,21 +53,21 @@ PlayRange RangeOf(const Sound& sound, bool loops) {
 
 template <class Change>
 void ForVoices(const Sound& sound, Change change) {
-    for (const Playing& playing : sound.voices)
-        if (playing.GetVoice()) change(sound, *playing.GetVoice());
+    for (const Playback& playback : sound.voices)
+        if (playback.GetVoice()) change(sound, *playback.GetVoice());
 }
 
 }  // namespace
 
-bool Playing::IsPlaying() const { return held || (voice && !voice->ended && !voice->paused); }
+bool Playback::IsPlaying() const { return held || (voice && !voice->ended && !voice->paused); }
 
-int64_t Playing::Position(const Sound& sound) const {
+int64_t Playback::Position(const Sound& sound) const {
     if (!voice) return position;
     if (sound.pcm) return voice->position;
     return voice->ended ? 0 : sound.stream->Position();
 }
 
-void Playing::Start(const Sound& sound, int64_t from, bool loops) {
+void Playback::Start(const Sound& sound, int64_t from, bool loops) {
     Discard(sound);
     this->loops = loops;
     const PlayRange range = RangeOf(sound, loops);
@@ -76,12 +76,12 @@ void Playing::Start(const Sound& sound, int64_t from, bool loops) {
     StartVoice(sound, from);
 }
 
-void Playing::StartVoice(const Sound& sound, std::optional<int64_t> from) {
+void Playback::StartVoice(const Sound& sound, std::optional<int64_t> from) {
     const int64_t now = GetMicrosecondTime();
     const PlayRange range = RangeOf(sound, loops);
     const std::shared_ptr<Voice> old = std::exchange(voice, std::make_shared<Voice>());
     if (!from) voice->replaced = old.get();
-    SetLoudness(sound, *voice);
+    SetGains(sound, *voice);
     SetSpeed(sound, *voice);
     if (sound.pcm) {
         voice->pcm = sound.pcm;
@@ -96,7 +96,7 @@ void Playing::StartVoice(const Sound& sound, std::optional<int64_t> from) {
     output->mixer.Start(voice, now);
 }
 
-void Playing::Stop(const Sound& sound) {
+void Playback::Stop(const Sound& sound) {
     held = false;
     if (!voice) return;
     if (sound.stream) {  // keep the voice, which holds the buffered samples
@@ -109,7 +109,7 @@ void Playing::Stop(const Sound& sound) {
     }
 }
 
-bool Playing::Resume(const Sound& sound, bool loops) {
+bool Playback::Resume(const Sound& sound, bool loops) {
     if (!sound.stream || !voice || voice->ended) return false;
     if (!SoundStream::Resume(sound.stream, RangeOf(sound, loops))) return false;
     held = false;
@@ -118,7 +118,7 @@ bool Playing::Resume(const Sound& sound, bool loops) {
     return true;
 }
 
-void Playing::Move(const Sound& sound, int64_t to) {
+void Playback::Seek(const Sound& sound, int64_t to) {
     const bool wasHeld = held, continues = IsPlaying() && !held;
     Discard(sound);
     position = to;
@@ -126,34 +126,34 @@ void Playing::Move(const Sound& sound, int64_t to) {
     if (continues) Start(sound, to, loops);
 }
 
-void Playing::ApplyLoop(const Sound& sound) {
+void Playback::ApplyLoop(const Sound& sound) {
     if (!IsPlaying() || (voice && sound.stream && sound.stream->SetRange(RangeOf(sound, loops)))) return;
     if (held)
-        Move(sound, Position(sound));
+        Seek(sound, Position(sound));
     else
         StartVoice(sound, {});
 }
 
-void Playing::Discard(const Sound& sound) {
+void Playback::Discard(const Sound& sound) {
     Stop(sound);
     if (voice) voice->stopped = true;
     voice = nullptr;
 }
 
-void Playing::Hold(const Sound& sound) {
+void Playback::Hold(const Sound& sound) {
     if (!IsPlaying()) return;
     Stop(sound);
     held = true;
 }
 
-void Playing::Release(const Sound& sound) {
+void Playback::Release(const Sound& sound) {
     if (!held || Resume(sound, loops)) return;
     held = false;
     if (!voice) Start(sound, position, loops);  // otherwise it has just finished
 }
 
 Sound::~Sound() {
-    for (Playing& playing : voices) playing.Discard(*this);
+    for (Playback& playback : voices) playback.Discard(*this);
 }
 
 void StartSound() {
@@ -199,16 +199,16 @@ void PlaySound(int handle, PlayType type, bool restart) {
     WaitWhileInactive();
     Sound* sound = Find(handle);
     if (!sound) return;
-    const int64_t before = sound->voices[sound->current].Position(*sound);
+    const int64_t oldPosition = sound->voices[sound->current].Position(*sound);
     sound->current = (sound->current + 1) % sound->voices.size();
-    Playing& playing = sound->voices[sound->current];
-    if (playing.IsPlaying() && !restart) return;
+    Playback& playback = sound->voices[sound->current];
+    if (playback.IsPlaying() && !restart) return;
     if (sound->song)
         ForEachHandle<Sound>([sound](int, Sound& other) {
             if (other.song && &other != sound) other.voices[0].Stop(other);
         });
     const bool loops = type == PlayType::Looping, continues = !restart || sound->queue;
-    if (!continues || !playing.Resume(*sound, loops)) playing.Start(*sound, restart ? 0 : before, loops);
+    if (!continues || !playback.Resume(*sound, loops)) playback.Start(*sound, restart ? 0 : oldPosition, loops);
     const auto isHeard = [handle, waits = sound->queue != nullptr] {
         return IsSoundPlaying(handle) && (!waits || CountQueuedFrames(handle) > 0);
     };
@@ -217,12 +217,12 @@ void PlaySound(int handle, PlayType type, bool restart) {
 
 void StopSound(int handle) {
     if (Sound* sound = Find(handle))
-        for (Playing& playing : sound->voices) playing.Stop(*sound);
+        for (Playback& playback : sound->voices) playback.Stop(*sound);
 }
 
 bool IsSoundPlaying(int handle) {
     const Sound* sound = Find(handle);
-    return sound && std::ranges::any_of(sound->voices, &Playing::IsPlaying);
+    return sound && std::ranges::any_of(sound->voices, &Playback::IsPlaying);
 }
 
 int64_t SoundState::ToMs(int64_t frames) const {
@@ -262,14 +262,14 @@ void SetSoundLevel(int handle, int level) {
     Sound* sound = Find(handle);
     if (!sound) return;
     sound->volume = std::clamp(level, 0, Loudest) + Silence;
-    ForVoices(*sound, SetLoudness);
+    ForVoices(*sound, SetGains);
 }
 
 void SetSoundPan(int handle, int pan) {
     Sound* sound = Find(handle);
     if (!sound) return;
-    sound->pan = std::clamp(pan, -Side, Side);
-    ForVoices(*sound, SetLoudness);
+    sound->pan = std::clamp(pan, -FullPan, FullPan);
+    ForVoices(*sound, SetGains);
 }
 
 void SetSoundFrequency(int handle, int hz) {
@@ -287,7 +287,7 @@ bool SetSoundPosition(int handle, int64_t frame) {
     Sound* sound = Find(handle);
     if (!sound || !sound->IsSeekable()) return false;
     if (frame < 0 || frame >= sound->Frames() + (sound->stream ? 1 : 0)) return false;
-    sound->voices[sound->current].Move(*sound, frame);
+    sound->voices[sound->current].Seek(*sound, frame);
     return true;
 }
 
@@ -298,14 +298,14 @@ bool SetSoundLoop(int handle, LoopArea loop) {
     if (loop.end >= 0 && loop.start >= loop.end) return false;
     if (loop == sound->loop) return true;
     sound->loop = loop;
-    for (Playing& playing : sound->voices) playing.ApplyLoop(*sound);
+    for (Playback& playback : sound->voices) playback.ApplyLoop(*sound);
     return true;
 }
 
 void HoldSounds(bool hold) {
     if (!output) return;
     ForEachHandle<Sound>([hold](int, Sound& sound) {
-        for (Playing& playing : sound.voices) hold ? playing.Hold(sound) : playing.Release(sound);
+        for (Playback& playback : sound.voices) hold ? playback.Hold(sound) : playback.Release(sound);
     });
 }
 

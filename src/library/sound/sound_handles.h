@@ -34,14 +34,14 @@ struct Sound {
     //   stopped   it hasn't started yet or was stopped; it keeps its position and any buffered stream data;
     //   held      the window is inactive; like stopped, but it is reported as playing and resumes automatically;
     //   finished  it has reached the end.
-    class Playing {
+    class Playback {
     public:
         bool IsPlaying() const;  // also true while held
         int64_t Position(const Sound& sound) const;
         void Start(const Sound& sound, int64_t from, bool loops);
         void Stop(const Sound& sound);
         bool Resume(const Sound& sound, bool loops);  // resumes from buffered data; false if it must be restarted
-        void Move(const Sound& sound, int64_t to);    // seeks; if playing, continues with the sound's current loop
+        void Seek(const Sound& sound, int64_t to);    // seeks; if playing, continues with the sound's current loop
         void ApplyLoop(const Sound& sound);           // applies new loop points, without a gap
         void Discard(const Sound& sound);             // stops and discards buffered data
         void Hold(const Sound& sound);
@@ -57,7 +57,7 @@ struct Sound {
         bool held = false;
         bool loops = false;
     };
-    std::vector<Playing> voices = std::vector<Playing>(1);  // used in rotation; a stream has only one
+    std::vector<Playback> voices = std::vector<Playback>(1);  // used in rotation; a stream has only one
     size_t current = 0;
 
     int Rate() const { return pcm ? pcm->rate : stream->Rate(); }
@@ -69,19 +69,19 @@ struct Sound {
 bool IsSoundStarted();
 
 // Creates a handle for the result of `read`, which returns a Result<Sound> or a Result<MemorySound> and runs either
-// immediately or in the background. Until it finishes, the handle holds `meanwhile`.
+// immediately or in the background. Until it finishes, the handle holds `placeholder`.
 template <class Read, class Content = std::remove_cvref_t<decltype(*std::declval<std::invoke_result_t<Read>>())>>
-Result<int> AddHandle(std::string name, Read read, Content meanwhile = {}) {
+Result<int> AddHandle(std::string name, Read read, Content placeholder = {}) {
     if (!IsSoundStarted()) return Error{"The sound system is not running"};
     const int handle = AllocateHandle(Content::Type);
     if (handle < 0) return GetHandleError(Content::Type);
-    *LookupHandle<Content>(handle) = std::move(meanwhile);
-    const auto keep = [handle](Result<Content> content) -> Result<void> {
+    *LookupHandle<Content>(handle) = std::move(placeholder);
+    const auto store = [handle](Result<Content> content) -> Result<void> {
         if (!content) return content.GetError();
         *LookupHandle<Content>(handle) = std::move(*content);
         return {};
     };
-    const auto loaded = Load({{handle}, std::move(name)}, std::move(read), keep);
+    const auto loaded = Load({{handle}, std::move(name)}, std::move(read), store);
     if (!loaded) return loaded.GetError();
     return handle;
 }
@@ -108,6 +108,6 @@ struct MemorySound {
 
 Result<MemorySound> DecodeMemorySound(StreamSource& stream);
 // Makes a playable sound, applying the pitch and length.
-Result<Sound> Change(const MemorySound& source, SoundOptions options);
+Result<Sound> ApplyPitchAndLength(const MemorySound& source, SoundOptions options);
 
 }  // namespace library

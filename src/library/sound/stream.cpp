@@ -9,13 +9,13 @@
 namespace library {
 namespace {
 
-constexpr double FirstSeconds = 0.25;  // decoded before Start returns
+constexpr double PrebufferSeconds = 0.25;  // decoded before Start returns
 
 // The refill thread and the streams it serves.
 std::mutex playingMutex;
 std::condition_variable_any playingChanged;
 std::vector<std::weak_ptr<SoundStream>> playing;
-bool oneBegins = false;  // a stream has just started and needs refilling immediately
+bool hasNewStream = false;  // a stream has just started and needs refilling immediately
 std::jthread refiller;
 
 void RefillStreams(std::stop_token stop) {
@@ -39,16 +39,16 @@ void RefillStreams(std::stop_token stop) {
         for (const auto& stream : streams) pause = std::min(pause, stream->RefillInterval());
         streams.clear();
         std::unique_lock lock(playingMutex);
-        playingChanged.wait_for(lock, stop, pause, [] { return std::exchange(oneBegins, false); });
+        playingChanged.wait_for(lock, stop, pause, [] { return std::exchange(hasNewStream, false); });
     }
 }
 
-void KeepFull(const std::shared_ptr<SoundStream>& stream) {
+void StartRefilling(const std::shared_ptr<SoundStream>& stream) {
     std::lock_guard lock(playingMutex);
     const auto isThis = [&](const auto& other) { return other.lock() == stream; };
     if (std::ranges::none_of(playing, isThis)) playing.push_back(stream);
     if (!refiller.joinable()) refiller = std::jthread(RefillStreams);
-    oneBegins = true;
+    hasNewStream = true;
     playingChanged.notify_one();
 }
 
@@ -59,35 +59,36 @@ std::shared_ptr<PcmStream> SoundStream::Start(const std::shared_ptr<SoundStream>
     std::shared_ptr<PcmStream> output;
     {
         std::lock_guard lock(stream->mutex);
-        const auto second = size_t(std::max(stream->Rate(), 1000) * stream->Channels());
-        output = stream->output = std::make_shared<PcmStream>(size_t(double(second) * stream->reader.lead));
+        const auto samplesPerSecond = size_t(std::max(stream->Rate(), 1000) * stream->Channels());
+        output = stream->output =
+            std::make_shared<PcmStream>(size_t(double(samplesPerSecond) * stream->reader.readAheadSeconds));
         stream->paused = false;
         stream->range = range;
         stream->loopCache.clear();
-        stream->stretches.clear();
-        stream->Begin(from);
-        while (double(stream->Written()) < FirstSeconds * stream->Rate() && stream->Decode()) {
+        stream->segments.clear();
+        stream->BeginSegment(from);
+        while (double(stream->Written()) < PrebufferSeconds * stream->Rate() && stream->Decode()) {
         }
     }
-    KeepFull(stream);
+    StartRefilling(stream);
     return output;
 }
 
 std::shared_ptr<PcmStream> SoundStream::Continue(const std::shared_ptr<SoundStream>& stream, const PlayRange& range) {
     const std::shared_ptr<PcmStream> old = stream->output;
-    const PlayRange was = stream->range;
+    const PlayRange oldRange = stream->range;
     std::unique_lock lock(stream->mutex);
     int64_t taken = stream->Taken(), from = stream->FrameAt(taken);
     lock.unlock();
     for (int tries = 3;; --tries) {
         if (range.loops && from >= range.end) return Start(stream, range.start, range);
         auto output = Start(stream, from, range);
-        output->joint = uint64_t(taken * stream->Channels());
-        const int64_t now = int64_t(old->ring.Taken()) / stream->Channels();
-        const int64_t heard = from + int64_t(double(now - taken) * stream->speed);
-        if (!was.loops || heard < was.end || !tries) return output;
+        output->spliceAt = uint64_t(taken * stream->Channels());
+        const int64_t now = int64_t(old->ring.Consumed()) / stream->Channels();
+        const int64_t currentFrame = from + int64_t(double(now - taken) * stream->speed);
+        if (!oldRange.loops || currentFrame < oldRange.end || !tries) return output;
         // The old loop jumped back in the meantime.
-        from = was.start + (heard - was.end) % (was.end - was.start);
+        from = oldRange.start + (currentFrame - oldRange.end) % (oldRange.end - oldRange.start);
         taken = now;
     }
 }
@@ -103,7 +104,7 @@ bool SoundStream::Resume(const std::shared_ptr<SoundStream>& stream, const PlayR
         if (!stream->output || stream->range != range) return false;
         stream->paused = false;
     }
-    KeepFull(stream);
+    StartRefilling(stream);
     return true;
 }
 
@@ -114,8 +115,8 @@ int64_t SoundStream::Position() {
 
 int64_t SoundStream::FrameAt(int64_t taken) {
     DropPlayed(taken);
-    const Stretch& now = stretches[0];
-    if (stretches.size() == 1 && !loopCache.empty())
+    const Segment& now = segments[0];
+    if (segments.size() == 1 && !loopCache.empty())
         taken = now.at + (taken - now.at) % (int64_t(loopCache.size()) / Channels());
     return int64_t(now.FrameAt(taken));
 }
@@ -126,15 +127,15 @@ bool SoundStream::SetSpeed(double to) {
     if (!reader.SetSpeed(to)) return false;
     keepsPitch = true;
     if (std::exchange(speed, to) != to && output)
-        stretches.push_back({Written(), stretches.back().FrameAt(Written()), speed});
+        segments.push_back({Written(), segments.back().FrameAt(Written()), speed});
     return true;
 }
 
 bool SoundStream::SetRange(const PlayRange& to) {
     std::lock_guard lock(mutex);
     DropPlayed(Taken());
-    if (output->end != std::numeric_limits<uint64_t>::max() || stretches.size() > 1 || !loopCache.empty()) return false;
-    if (stretches[0].FrameAt(Written()) >= double(to.end)) return false;
+    if (output->end != std::numeric_limits<uint64_t>::max() || segments.size() > 1 || !loopCache.empty()) return false;
+    if (segments[0].FrameAt(Written()) >= double(to.end)) return false;
     range = to;
     return true;
 }
@@ -146,19 +147,19 @@ bool SoundStream::IsDecoding() {
 
 std::chrono::milliseconds SoundStream::RefillInterval() {
     std::lock_guard lock(mutex);
-    const auto part = std::chrono::milliseconds(reader.IsReady() ? int(reader.lead * 50) : 0);
+    const auto part = std::chrono::milliseconds(reader.IsReady() ? int(reader.readAheadSeconds * 50) : 0);
     return std::clamp(part, ShortestPause, LongestPause);
 }
 
-void SoundStream::Begin(int64_t frame) {
+void SoundStream::BeginSegment(int64_t frame) {
     reader.Seek(frame);
-    round = Written();
-    stretches.push_back({round, double(frame), speed});
+    lastSeekAt = Written();
+    segments.push_back({lastSeekAt, double(frame), speed});
     DropPlayed(Taken());
 }
 
 void SoundStream::DropPlayed(int64_t taken) {
-    while (stretches.size() > 1 && stretches[1].at <= taken) stretches.pop_front();
+    while (segments.size() > 1 && segments[1].at <= taken) segments.pop_front();
 }
 
 bool SoundStream::Refill() {
@@ -171,22 +172,23 @@ bool SoundStream::Decode() {
     if (paused || output->end != std::numeric_limits<uint64_t>::max() || !reader.IsReady()) return false;
     const auto channels = size_t(Channels());
     // The ring buffer may have more space than we are allowed to decode ahead.
-    const auto ahead = int64_t(double(std::max(Rate(), 1000)) * reader.lead);
-    const int64_t room = ahead - (Written() - Taken());
+    const auto ahead = int64_t(double(std::max(Rate(), 1000)) * reader.readAheadSeconds);
+    const int64_t allowedFrames = ahead - (Written() - Taken());
     const std::span<int16_t> space = output->ring.Space();
-    if (room <= 0 || space.empty()) return false;
-    const size_t most = std::min({space.size() / channels, size_t(room), size_t(std::max(Rate() / 8, 1))});
-    if (!loopCache.empty()) return Repeat(space.first(most * channels)), true;
+    if (allowedFrames <= 0 || space.empty()) return false;
+    const size_t maxFrames =
+        std::min({space.size() / channels, size_t(allowedFrames), size_t(std::max(Rate() / 8, 1))});
+    if (!loopCache.empty()) return FillFromLoopCache(space.first(maxFrames * channels)), true;
 
     // Without a loop, play until the decoder runs out: its reported length may be wrong, and the last notes of a MIDI
     // song need time to decay.
-    size_t wanted = most;
-    if (const Stretch& now = stretches.back(); range.loops || range.end < Frames()) {
-        const double left = std::ceil((double(range.end) - now.FrameAt(Written())) / now.speed);
-        wanted = size_t(std::clamp(left, 0.0, double(most)));
+    size_t wanted = maxFrames;
+    if (const Segment& now = segments.back(); range.loops || range.end < Frames()) {
+        const double remaining = std::ceil((double(range.end) - now.FrameAt(Written())) / now.speed);
+        wanted = size_t(std::clamp(remaining, 0.0, double(maxFrames)));
     }
     const size_t count = wanted ? reader.Read(space.first(wanted * channels)) : 0;
-    output->ring.Filled(count * channels);
+    output->ring.Commit(count * channels);
     if (count || (range.loops && GoToLoop())) return true;
     output->end = output->ring.Written();
     return false;
@@ -195,22 +197,22 @@ bool SoundStream::Decode() {
 // Jumps to the loop start. Returns false if the loop is empty or, in a MIDI song, shorter than any note (50 ms).
 bool SoundStream::GoToLoop() {
     const int64_t length = range.end - range.start;
-    if (Written() == round || (keepsPitch && length < Rate() / 20)) return false;
-    Begin(range.start);
+    if (Written() == lastSeekAt || (keepsPitch && length < Rate() / 20)) return false;
+    BeginSegment(range.start);
     if (length >= Rate() / 2 || keepsPitch) return true;
     loopCache.resize(size_t(length * Channels()));
     loopCache.resize(reader.Read(loopCache) * size_t(Channels()));
     return !loopCache.empty();
 }
 
-void SoundStream::Repeat(std::span<int16_t> space) {
-    const auto begin = uint64_t(round * Channels());
+void SoundStream::FillFromLoopCache(std::span<int16_t> space) {
+    const auto begin = uint64_t(lastSeekAt * Channels());
     size_t from = size_t((output->ring.Written() - begin) % loopCache.size());
     for (int16_t& sample : space) {
         sample = loopCache[from];
         if (++from == loopCache.size()) from = 0;
     }
-    output->ring.Filled(space.size());
+    output->ring.Commit(space.size());
 }
 
 void StopSoundStreamThread() { refiller = {}; }

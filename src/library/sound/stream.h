@@ -46,26 +46,26 @@ private:
     PlayRange range;
     double speed = 1;  // the decoder's playback speed
     bool keepsPitch = false;
-    int64_t round = 0;  // output frame of the decoder's last seek
-    // Maps a range of output frames to frames of the sound. The last stretch is the one being decoded.
-    struct Stretch {
+    int64_t lastSeekAt = 0;  // output frame of the decoder's last seek
+    // Maps a range of output frames to frames of the sound. The last segment is the one being decoded.
+    struct Segment {
         int64_t at;    // first output frame
         double frame;  // the corresponding frame of the sound
         double speed;  // source frames per output frame
         double FrameAt(int64_t position) const { return frame + double(position - at) * speed; }
     };
-    std::deque<Stretch> stretches;
+    std::deque<Segment> segments;
     // Caches a short loop once it is reached, because seeking on every pass would take longer than playing the loop.
     std::vector<int16_t> loopCache;
 
-    int64_t Taken() const { return int64_t(output->ring.Taken()) / Channels(); }      // frames
+    int64_t Taken() const { return int64_t(output->ring.Consumed()) / Channels(); }   // frames
     int64_t Written() const { return int64_t(output->ring.Written()) / Channels(); }  // frames
-    void Begin(int64_t frame);
+    void BeginSegment(int64_t frame);
     int64_t FrameAt(int64_t taken);  // returns the frame of the sound at the output frame `taken`
-    void DropPlayed(int64_t taken);  // drops the stretches that have already been played
+    void DropPlayed(int64_t taken);  // drops the segments that have already been played
     bool Decode();
     bool GoToLoop();
-    void Repeat(std::span<int16_t> space);
+    void FillFromLoopCache(std::span<int16_t> space);
 };
 
 void StopSoundStreamThread();  // the thread starts automatically when needed

@@ -14,13 +14,13 @@ namespace library {
 namespace {
 
 // Wraps text in an area: a character that would cross the right edge starts a new line.
-struct Lines {
+struct LineLayout {
     Rect area;
     int size;  // font size
     int Height() const { return size + size / 10 * 3; }
 
     // Returns the position of the next character and advances the pen past it.
-    Point Place(Point& pen, int width, int lineStart) const {
+    Point PlaceCharacter(Point& pen, int width, int lineStart) const {
         if (pen.x + width > area.right && pen.x > lineStart) pen = {lineStart, pen.y + Height()};
         const Point position = pen;
         pen.x += width;
@@ -41,26 +41,26 @@ void DrawBox(Point position, int width, int height, Color color) { DrawBox(AreaA
 
 // Returns the positions of the characters starting at `from`, followed by the position after the last one.
 std::vector<Point> LayOut(const TextField& field, int from, const std::vector<int>& widths, Point start,
-                          const Lines& lines) {
-    std::vector<Point> places;
+                          const LineLayout& lines) {
+    std::vector<Point> positions;
     Point pen = start;
     for (int i = from; i < field.Length(); ++i) {
-        places.push_back(lines.Place(pen, widths[size_t(i)], start.x));
+        positions.push_back(lines.PlaceCharacter(pen, widths[size_t(i)], start.x));
         if (field.At(i) == CodeLineBreak) pen = {start.x, pen.y + lines.Height()};
     }
-    places.push_back(pen);
-    return places;
+    positions.push_back(pen);
+    return positions;
 }
 
-void DrawCursor(Point position, const Lines& lines, Color color) {
+void DrawCursor(Point position, const LineLayout& lines, Color color) {
     constexpr int Width = 2;
-    const int here = std::min(Width, lines.area.right - position.x);
-    if (here > 0) DrawBox(position, here, lines.size, color);
-    if (here < Width)
-        DrawBox({lines.area.left, position.y + lines.Height()}, Width - std::max(here, 0), lines.size, color);
+    const int fittingWidth = std::min(Width, lines.area.right - position.x);
+    if (fittingWidth > 0) DrawBox(position, fittingWidth, lines.size, color);
+    if (fittingWidth < Width)
+        DrawBox({lines.area.left, position.y + lines.Height()}, Width - std::max(fittingWidth, 0), lines.size, color);
 }
 
-void DrawComposition(Point origin, const Lines& lines, const TextInputColors& colors) {
+void DrawComposition(Point origin, const LineLayout& lines, const TextInputColors& colors) {
     const platform::Composition& composition = platform::GetComposition();
     const int thickness = lines.size / 10;
     Point pen = lines.Start(origin);
@@ -70,7 +70,7 @@ void DrawComposition(Point origin, const Lines& lines, const TextInputColors& co
         ReadCharCode(composition.text, position);
         const std::string_view character = std::string_view(composition.text).substr(from, position - from);
         const int width = WidthOf(character);
-        const Point at = lines.Place(pen, width, lines.area.left);
+        const Point at = lines.PlaceCharacter(pen, width, lines.area.left);
         const bool target =
             index >= composition.targetStart && index < composition.targetStart + composition.targetLength;
         DrawBox(at, width, lines.size, target ? colors.targetBackground : colors.compositionBackground);
@@ -86,41 +86,41 @@ void DrawComposition(Point origin, const Lines& lines, const TextInputColors& co
 
 void DrawTextField(const TextField& field, int& scrollStart, Point position, const TextInputColors& colors,
                    bool active) {
-    const Lines lines = {GetDrawSettings().area, GetDefaultFont().size};
+    const LineLayout lines = {GetDrawSettings().area, GetDefaultFont().size};
     if (lines.area.IsEmpty()) return;
     const Point start = lines.Start(position);
     const int bottom = std::max(lines.area.bottom - lines.Height(), start.y);  // y of the last visible line
 
     std::vector<int> widths(size_t(field.Length()));
     for (int i = 0; i < field.Length(); ++i)
-        if (field.At(i) != CodeLineBreak) widths[size_t(i)] = WidthOf(field.Part(i, i + 1));
+        if (field.At(i) != CodeLineBreak) widths[size_t(i)] = WidthOf(field.Substring(i, i + 1));
 
     // Show all lines if they fit. Otherwise scroll so that the cursor's line is visible.
     const auto layOut = [&](int from) { return LayOut(field, from, widths, start, lines); };
     const int cursor = field.Cursor();
-    std::vector<Point> places = layOut(0);
-    if (places.back().y <= bottom) {
+    std::vector<Point> positions = layOut(0);
+    if (positions.back().y <= bottom) {
         scrollStart = 0;
     } else {
         if (cursor < scrollStart) scrollStart = field.LineStart(cursor);
         scrollStart = std::min(scrollStart, field.Length());
-        places = layOut(scrollStart);
-        while (places[size_t(cursor - scrollStart)].y > bottom) places = layOut(++scrollStart);
+        positions = layOut(scrollStart);
+        while (positions[size_t(cursor - scrollStart)].y > bottom) positions = layOut(++scrollStart);
     }
 
     const TextField::Range selection = field.Selection();
     for (int i = scrollStart; i < field.Length(); ++i) {
-        const Point at = places[size_t(i - scrollStart)];
+        const Point at = positions[size_t(i - scrollStart)];
         if (at.y > bottom) break;
         const bool selected = selection.Contains(i);
         if (selected) DrawBox(at, widths[size_t(i)], lines.size, colors.selection);
         if (widths[size_t(i)])
-            DrawText(field.Part(i, i + 1), at,
+            DrawText(field.Substring(i, i + 1), at,
                      {.color = selected ? colors.selectedText : colors.text,
                       .outline = selected ? colors.selectedTextOutline : colors.textOutline});
     }
     if (!active) return;
-    const Point at = places[size_t(cursor - scrollStart)];
+    const Point at = positions[size_t(cursor - scrollStart)];
     DrawCursor(at, lines, colors.cursor);
     DrawComposition(at, lines, colors);
     const Point corner = DrawScreenToWindowPos(at), end = DrawScreenToWindowPos({at.x + 2, at.y + lines.size});

@@ -16,7 +16,7 @@ int ByteCount(std::u32string_view text) {
 }
 
 // Converts the full-width forms that input methods produce to ASCII.
-char32_t Narrow(char32_t code) {
+char32_t FullWidthToAscii(char32_t code) {
     constexpr char32_t first = 0xFF01, last = 0xFF5E, space = 0x3000;
     return code >= first && code <= last ? code - first + '!' : code == space ? U' ' : code;
 }
@@ -35,7 +35,7 @@ void TextField::SetText(std::string_view from) {
     anchor = -1;
 }
 
-std::string TextField::Part(int from, int to) const {
+std::string TextField::Substring(int from, int to) const {
     std::string part;
     for (int i = from; i < to; ++i) AppendCharCode(part, At(i));
     return part;
@@ -95,7 +95,7 @@ bool TextField::Accepts(char32_t code) const {
 
 // If the field is full, characters are dropped from its end to make space for the new one.
 void TextField::Insert(char32_t code) {
-    if (options.numericOnly || options.singleByteOnly) code = Narrow(code);
+    if (options.numericOnly || options.singleByteOnly) code = FullWidthToAscii(code);
     if (ByteCount(code) > options.maxLength) return;
     EraseSelection();
     if (!Accepts(code)) return;

@@ -35,7 +35,7 @@ public:
     TextInputState state = TextInputState::Editing;
 
     void SetText(std::string_view text);  // moves the cursor to the end
-    std::string Text() const { return Part(0, Length()); }
+    std::string Text() const { return Substring(0, Length()); }
 
     // Handles a character or an EditCode. The caller is responsible for copying and pasting.
     void Type(char32_t code, bool shift = false, bool control = false);
@@ -43,7 +43,7 @@ public:
     // Lengths and positions are in characters.
     int Length() const { return int(text.size()); }
     int Cursor() const { return cursor; }
-    std::string Part(int from, int to) const;
+    std::string Substring(int from, int to) const;
     char32_t At(int position) const { return text[size_t(position)]; }
     int LineStart(int position) const;
 

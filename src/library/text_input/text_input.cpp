@@ -74,7 +74,7 @@ InputChar Take() {
 }
 
 void ReadTyped() {
-    for (const platform::Typed& typed : platform::TakeTyped()) {
+    for (const platform::TypedInput& typed : platform::TakeTypedInput()) {
         for (size_t position = 0; const char32_t code = ReadCharCode(typed.text, position);) PushInputChar(code);
         if (const char32_t code = CodeOf(typed.key)) Push({code, typed.shift, typed.control});
     }
@@ -87,7 +87,7 @@ void Deactivate() {
 
 void CopySelection(const TextField& field) {
     const auto [from, to] = field.Selection();
-    if (from < to) WriteClipboardText(field.Part(from, to));
+    if (from < to) WriteClipboardText(field.Substring(from, to));
 }
 
 // Pastes only text. Control characters are dropped so that they don't act as editing keys, except for line breaks in a
@@ -121,7 +121,7 @@ char32_t TakeInputChar() { return Take().code; }
 
 void SetCharInput(bool on) {
     if (std::exchange(charInput, on) == on || active != -1) return;
-    platform::TakeTyped();  // discard earlier input
+    platform::TakeTypedInput();  // discard earlier input
     on ? platform::StartTextInput() : platform::StopTextInput();
 }
 
@@ -142,11 +142,11 @@ void ActivateTextInput(int handle) {
     TextField* field = FindField(handle);
     if (handle >= 0 && !field) return;
     if (handle == active && field && field->state == TextInputState::Editing) return;
-    if (TextField* before = FindField(active)) before->ClearSelection();
+    if (TextField* previous = FindField(active)) previous->ClearSelection();
     Deactivate();
     if (!field) return;
     // Discard keys pressed before the field was activated.
-    platform::TakeTyped();
+    platform::TakeTypedInput();
     inputChars.clear();
     active = handle;
     field->state = TextInputState::Editing;

@@ -10,17 +10,17 @@ Rect PlanWindow(const WindowPlacement& placement, const Desktop& desktop) {
     const Size frameSize = {frame.left + frame.right, frame.top + frame.bottom};
     const double width = std::max(placement.screen.width * placement.scaleX, 1.0);
     const double height = std::max(placement.screen.height * placement.scaleY, 1.0);
-    const double fit =
+    const double fitScale =
         std::min({1.0, (work.Width() - frameSize.width) / width, (work.Height() - frameSize.height) / height});
-    const auto whole = [](double length) { return std::max(int(length + 1e-6), 1); };
-    const Size inside = {whole(width * fit), whole(height * fit)};
+    const auto toPixels = [](double length) { return std::max(int(length + 1e-6), 1); };
+    const Size clientSize = {toPixels(width * fitScale), toPixels(height * fitScale)};
 
-    const Size room = {std::max(work.Width() - inside.width - frameSize.width, 0),
-                       std::max(work.Height() - inside.height - frameSize.height, 0)};
-    const Point wanted = placement.position.value_or(Point{work.left + room.width / 2, work.top + room.height / 2});
-    const Point corner = {std::clamp(wanted.x, work.left, work.left + room.width) + frame.left,
-                          std::clamp(wanted.y, work.top, work.top + room.height) + frame.top};
-    return {corner.x, corner.y, corner.x + inside.width, corner.y + inside.height};
+    const Size slack = {std::max(work.Width() - clientSize.width - frameSize.width, 0),
+                        std::max(work.Height() - clientSize.height - frameSize.height, 0)};
+    const Point wanted = placement.position.value_or(Point{work.left + slack.width / 2, work.top + slack.height / 2});
+    const Point corner = {std::clamp(wanted.x, work.left, work.left + slack.width) + frame.left,
+                          std::clamp(wanted.y, work.top, work.top + slack.height) + frame.top};
+    return {corner.x, corner.y, corner.x + clientSize.width, corner.y + clientSize.height};
 }
 
 Rect FitImage(Size image, Size area) {
@@ -32,15 +32,15 @@ Rect CentreImage(Size image, Size area) {
     return AreaAt({(area.width - image.width) / 2, (area.height - image.height) / 2}, image);
 }
 
-Size KeepAspectRatio(Size image, Size before, Size dragged) {
-    constexpr int Least = 16;
+Size KeepAspectRatio(Size image, Size previous, Size dragged) {
+    constexpr int MinSide = 16;
     const bool wide = int64_t(dragged.width) * image.height > int64_t(dragged.height) * image.width;
-    const bool byWidth = dragged.height == before.height || (dragged.width != before.width && wide);
+    const bool byWidth = dragged.height == previous.height || (dragged.width != previous.width && wide);
     const Size size = byWidth ? Size{dragged.width, dragged.width * image.height / image.width}
                               : Size{dragged.height * image.width / image.height, dragged.height};
-    if (size.width >= Least && size.height >= Least) return size;
-    return image.width > image.height ? Size{image.width * Least / image.height, Least}
-                                      : Size{Least, image.height * Least / image.width};
+    if (size.width >= MinSide && size.height >= MinSide) return size;
+    return image.width > image.height ? Size{image.width * MinSide / image.height, MinSide}
+                                      : Size{MinSide, image.height * MinSide / image.width};
 }
 
 Point ToImage(Point inWindow, const Rect& destination, Size image) {

@@ -26,7 +26,7 @@ Rect CentreImage(Size image, Size area);  // doesn't scale, so the result may ex
 
 // Restores the image's aspect ratio after the player has resized the window. If only one dimension changed, the other
 // is adjusted to match; if both did, the larger result is used. PlanWindow then makes sure that the size fits.
-Size KeepAspectRatio(Size image, Size before, Size dragged);
+Size KeepAspectRatio(Size image, Size previous, Size dragged);
 
 Point ToImage(Point inWindow, const Rect& destination, Size image);
 Point FromImage(Point inImage, const Rect& destination, Size image);  // the result is clamped to `destination`

@@ -21,7 +21,7 @@ namespace {
 
 constexpr int64_t Millisecond = 1'000'000;
 constexpr int PausedPumpInterval = 100;  // milliseconds between pumps while the game is paused, unless an event arrives
-constexpr int ResizeEnds = 250;          // a resize ends after this many ms without a change, unless the mouse is held
+constexpr int ResizeTimeout = 250;       // a resize ends after this many ms without a change, unless the mouse is held
 
 struct MainWindow {
     // Requested settings, which outlive the window.
@@ -35,7 +35,7 @@ struct MainWindow {
     int refreshRate = 0;
     WindowFrame windowFrame = {};
     bool resizable = false, fitToScreen = true;
-    std::optional<Size> dragged;  // the size chosen by the player; only used without `fitToScreen`
+    std::optional<Size> playerSize;  // the size chosen by the player; only used without `fitToScreen`
     int display = -1;
     bool singleInstance = false;
     bool runsInBackground = false;
@@ -43,17 +43,17 @@ struct MainWindow {
     std::vector<void (*)(bool)> activationHooks;
 
     // Current state.
-    std::shared_ptr<const void> name;
+    std::shared_ptr<const void> instanceClaim;
     std::unique_ptr<platform::Window> window;
-    bool maximized = false;       // by the game or the player
-    bool shownMaximized = false;  // as last reported by the window
-    bool layoutWaits = false;     // the layout is deferred until the player restores the window
-    Rect frame;                   // the frame widths that the window's position allows for
-    Size size;                    // size given to the window in windowed mode
-    Size clientSize;              // most recent size of the client area
+    bool maximized = false;          // by the game or the player
+    bool reportedMaximized = false;  // as last reported by the window
+    bool layoutPending = false;      // the layout is deferred until the player restores the window
+    Rect frame;                      // the frame widths that the window's position allows for
+    Size size;                       // size given to the window in windowed mode
+    Size clientSize;                 // most recent size of the client area
     int64_t resizedAt = 0;
     bool resizing = false;
-    bool cursor = true;
+    bool cursorVisible = true;
     bool pumping = false, quitRequested = false;
     bool paused = false;                      // the activation hooks were last called with false
     std::vector<platform::Display> displays;  // empty if the list must be read again
@@ -65,7 +65,7 @@ bool HasFrame() { return mainWindow.windowFrame != WindowFrame::Frameless; }
 bool CoversDisplay() { return !mainWindow.windowed || (mainWindow.maximized && !HasFrame()); }
 bool HasOwnSize() { return mainWindow.windowed && !mainWindow.maximized; }
 // Returns true if the image fills the client area, using separate horizontal and vertical scales.
-bool StretchesImage() { return HasOwnSize() && !mainWindow.dragged; }
+bool StretchesImage() { return HasOwnSize() && !mainWindow.playerSize; }
 
 platform::Display CurrentDisplay(int index) {
     const auto displays = platform::ListDisplays();
@@ -74,18 +74,18 @@ platform::Display CurrentDisplay(int index) {
 }
 
 // Computes the client area on the display that contains the requested position, or otherwise on `display`.
-Rect PlanOn(platform::Display display) {
+Rect PlanWindowOn(platform::Display display) {
     WindowPlacement placement = mainWindow.placement;
     placement.framed = HasFrame();
-    if (mainWindow.dragged) placement.screen = *mainWindow.dragged, placement.scaleX = placement.scaleY = 1;
+    if (mainWindow.playerSize) placement.screen = *mainWindow.playerSize, placement.scaleX = placement.scaleY = 1;
     if (placement.position)
         for (const platform::Display& other : platform::ListDisplays())
             if (other.area.Contains(*placement.position)) display = other;
-    const Rect inside = PlanWindow(placement, {display.area, display.workArea, mainWindow.frame});
-    mainWindow.size = {inside.Width(), inside.Height()};
+    const Rect clientArea = PlanWindow(placement, {display.area, display.workArea, mainWindow.frame});
+    mainWindow.size = {clientArea.Width(), clientArea.Height()};
     if (mainWindow.frame != Rect{} || !placement.framed)
         mainWindow.placement.position.reset();  // the request has been applied
-    return inside;
+    return clientArea;
 }
 
 // Returns the size of the display mode for full screen, or an empty size for the desktop's own mode.
@@ -94,7 +94,7 @@ Size ChooseDisplayMode() {
     const auto [width, height] = mainWindow.placement.screen;
     const platform::Display display = CurrentDisplay(mainWindow.window->State().display);
     Size best;
-    std::pair<int, int> least;  // the lowest value is best
+    std::pair<int, int> bestValue;  // the lowest value is best
     for (const platform::Display::Mode& mode : display.modes) {
         const bool otherRate = mainWindow.refreshRate && int(mode.refreshRate) != mainWindow.refreshRate;
         const int factor = mode.size.width / width;
@@ -103,7 +103,7 @@ Size ChooseDisplayMode() {
             if (!factor || mode.size != Size{width * factor, height * factor}) continue;
             value = {otherRate, factor};
         }
-        if (best == Size{} || value < least) best = mode.size, least = value;
+        if (best == Size{} || value < bestValue) best = mode.size, bestValue = value;
     }
     return best;
 }
@@ -112,7 +112,7 @@ Size ChooseDisplayMode() {
 void ApplyLayout() {
     if (!mainWindow.window) return;
     platform::Window& window = *mainWindow.window;
-    mainWindow.layoutWaits = mainWindow.maximized;
+    mainWindow.layoutPending = mainWindow.maximized;
     mainWindow.resizing = false;
     window.SetFullScreen(CoversDisplay(), ChooseDisplayMode(), mainWindow.refreshRate);
     if (CoversDisplay()) return;
@@ -125,27 +125,27 @@ void ApplyLayout() {
     // The window may have been maximised since the last pump. If it is only minimised, it stays minimised.
     if (window.State().maximized || !window.State().minimized) window.Restore();
     mainWindow.frame = window.FrameWidths();
-    const Rect inside = PlanOn(CurrentDisplay(window.State().display));
-    window.SetSize(inside.Width(), inside.Height());
-    window.SetPosition(inside.left, inside.top);
+    const Rect clientArea = PlanWindowOn(CurrentDisplay(window.State().display));
+    window.SetSize(clientArea.Width(), clientArea.Height());
+    window.SetPosition(clientArea.left, clientArea.top);
 }
 
 // Reacts to the desktop adding the frame, and to the player maximising, restoring or resizing the window.
-void FollowFrame() {
+void TrackWindowChanges() {
     const platform::WindowState& state = mainWindow.window->State();
     const bool framed = HasFrame() && HasOwnSize() && !state.fullScreen && !state.maximized;
     if (framed && mainWindow.frame == Rect{} && mainWindow.window->FrameWidths() != mainWindow.frame) ApplyLayout();
-    if (std::exchange(mainWindow.shownMaximized, state.maximized) != state.maximized && !state.fullScreen)
+    if (std::exchange(mainWindow.reportedMaximized, state.maximized) != state.maximized && !state.fullScreen)
         mainWindow.maximized = state.maximized;
     const bool restored =
-        mainWindow.layoutWaits && !mainWindow.maximized;  // on some desktops, restoring doesn't change the size
-    const Size inside = SizeOf(state.clientArea);
-    if (std::exchange(mainWindow.clientSize, inside) != inside || (restored && !mainWindow.resizing)) {
+        mainWindow.layoutPending && !mainWindow.maximized;  // on some desktops, restoring doesn't change the size
+    const Size clientSize = SizeOf(state.clientArea);
+    if (std::exchange(mainWindow.clientSize, clientSize) != clientSize || (restored && !mainWindow.resizing)) {
         mainWindow.resizedAt = GetMillisecondTime();
         mainWindow.resizing = true;
     }
-    if (!mainWindow.resizing || GetMillisecondTime() - mainWindow.resizedAt < ResizeEnds ||
-        platform::IsMouseHeldAnywhere())
+    if (!mainWindow.resizing || GetMillisecondTime() - mainWindow.resizedAt < ResizeTimeout ||
+        platform::IsMouseButtonDownAnywhere())
         return;
     mainWindow.resizing = false;
     if (!HasOwnSize() || state.fullScreen) return;
@@ -155,7 +155,7 @@ void FollowFrame() {
     }
     if (mainWindow.clientSize == mainWindow.size) return;
     if (!mainWindow.fitToScreen) {
-        mainWindow.dragged = mainWindow.size = mainWindow.clientSize;
+        mainWindow.playerSize = mainWindow.size = mainWindow.clientSize;
         return;
     }
     // Resize from the current position, as far as the work area allows.
@@ -177,44 +177,44 @@ void NotifyActivity() {
 Result<void> StartWindow() {
     if (mainWindow.window) return {};
     mainWindow.quitRequested = false;
-    if (mainWindow.singleInstance) mainWindow.name = platform::ClaimName(mainWindow.title);
-    if (mainWindow.singleInstance && !mainWindow.name) {
+    if (mainWindow.singleInstance) mainWindow.instanceClaim = platform::ClaimName(mainWindow.title);
+    if (mainWindow.singleInstance && !mainWindow.instanceClaim) {
         mainWindow.quitRequested = true;
         return Report({AlreadyRunning, "Another copy of the program is already running"});
     }
-    const int number = mainWindow.display >= 0 ? mainWindow.display : platform::DisplayUnderMouse();
-    const platform::Display display = CurrentDisplay(number);
+    const int displayIndex = mainWindow.display >= 0 ? mainWindow.display : platform::DisplayUnderMouse();
+    const platform::Display display = CurrentDisplay(displayIndex);
     if (!mainWindow.scaleChosen) mainWindow.placement.scaleX = mainWindow.placement.scaleY = display.scale;
     mainWindow.maximized = mainWindow.windowFrame == WindowFrame::Maximized;
     mainWindow.frame = {};
-    const Rect inside = PlanOn(display);
+    const Rect clientArea = PlanWindowOn(display);
     mainWindow.clientSize = mainWindow.size;
     std::string reason;
     mainWindow.window = platform::Window::Open({.title = mainWindow.title,
                                                 .width = mainWindow.size.width,
                                                 .height = mainWindow.size.height,
-                                                .position = {{inside.left, inside.top}},
-                                                .display = number,
+                                                .position = {{clientArea.left, clientArea.top}},
+                                                .display = displayIndex,
                                                 .frame = HasFrame(),
                                                 .resizable = mainWindow.resizable,
                                                 .fullScreen = CoversDisplay()},
                                                &reason);
     if (!mainWindow.window) {
-        mainWindow.name.reset();
+        mainWindow.instanceClaim.reset();
         mainWindow.quitRequested = true;
         return Report({0x01010003, "Cannot create the window: " + reason, reason});
     }
-    mainWindow.shownMaximized = mainWindow.layoutWaits = mainWindow.paused = mainWindow.resizing = false;
+    mainWindow.reportedMaximized = mainWindow.layoutPending = mainWindow.paused = mainWindow.resizing = false;
     if (mainWindow.maximized || (!mainWindow.windowed && mainWindow.displayMode != DisplayMode::Desktop)) ApplyLayout();
     if (!mainWindow.icon.empty())
         mainWindow.window->SetIcon(mainWindow.iconSize.width, mainWindow.iconSize.height, mainWindow.icon);
-    if (!mainWindow.cursor) mainWindow.window->ShowCursor(false);
+    if (!mainWindow.cursorVisible) mainWindow.window->ShowCursor(false);
     return {};
 }
 
 void EndWindow() {
     mainWindow.window.reset();
-    mainWindow.name.reset();
+    mainWindow.instanceClaim.reset();
     mainWindow.displays.clear();
     detail::isPaused = false;
 }
@@ -229,7 +229,7 @@ bool PumpMessages() {
         detail::isPaused = false;  // draw and sound calls in the pump steps must not block
         mainWindow.window->PumpEvents();
         if (mainWindow.window->State().closeRequested) RequestQuit();
-        FollowFrame();
+        TrackWindowChanges();
         NotifyActivity();
         for (size_t i = 0; i < mainWindow.pumpSteps.size(); ++i) mainWindow.pumpSteps[i]();
         mainWindow.pumping = false;
@@ -285,7 +285,7 @@ void SetWindowFrame(WindowFrame frame) {
 }
 
 void SetWindowResizable(bool resizable, bool fitToScreen) {
-    if (fitToScreen) mainWindow.dragged.reset();
+    if (fitToScreen) mainWindow.playerSize.reset();
     const bool fitChanges = std::exchange(mainWindow.fitToScreen, fitToScreen) != fitToScreen;
     if (std::exchange(mainWindow.resizable, resizable) != resizable || fitChanges) ApplyLayout();
 }
@@ -313,8 +313,8 @@ void SetWindowScreenSize(Size size) {
     const bool isMaximized = mainWindow.windowed && mainWindow.maximized && HasFrame();
     const bool adapts = (mainWindow.resizing || isMaximized) && mainWindow.clientSize != mainWindow.size &&
                         (HasOwnSize() || size == mainWindow.clientSize);
-    if (adapts && !mainWindow.fitToScreen && !mainWindow.dragged) mainWindow.dragged = mainWindow.size;
-    if (!mainWindow.dragged || !mainWindow.windowed) ApplyLayout();
+    if (adapts && !mainWindow.fitToScreen && !mainWindow.playerSize) mainWindow.playerSize = mainWindow.size;
+    if (!mainWindow.playerSize || !mainWindow.windowed) ApplyLayout();
 }
 
 void MoveMainWindow(int x, int y) {
@@ -323,8 +323,8 @@ void MoveMainWindow(int x, int y) {
 }
 Point GetMainWindowPosition() {
     if (!mainWindow.window) return mainWindow.placement.position.value_or(Point{});
-    const Rect frame = mainWindow.window->FrameWidths(), inside = mainWindow.window->State().clientArea;
-    return {inside.left - frame.left, inside.top - frame.top};
+    const Rect frame = mainWindow.window->FrameWidths(), clientArea = mainWindow.window->State().clientArea;
+    return {clientArea.left - frame.left, clientArea.top - frame.top};
 }
 
 void MaximizeMainWindow(bool maximized) {
@@ -341,14 +341,14 @@ Size GetLargestWindowSize() {
 }
 void SelectDisplay(int display) { mainWindow.display = display; }
 std::span<const platform::Display> GetDisplays() {
-    const unsigned changes = mainWindow.window ? mainWindow.window->State().displays : 0;
+    const unsigned changes = mainWindow.window ? mainWindow.window->State().displayChanges : 0;
     if (std::exchange(mainWindow.displayChanges, changes) != changes || mainWindow.displays.empty())
         mainWindow.displays = platform::ListDisplays();
     return mainWindow.displays;
 }
 std::optional<double> GetRefreshRate() {
-    constexpr int Least = 20;
-    if (!mainWindow.window || mainWindow.window->State().refreshRate < Least) return {};
+    constexpr int MinRate = 20;
+    if (!mainWindow.window || mainWindow.window->State().refreshRate < MinRate) return {};
     return mainWindow.window->State().refreshRate;
 }
 
@@ -359,9 +359,9 @@ void RaiseMainWindow() {
 }
 
 void SetMainWindowTitle(std::string_view title) {
-    constexpr int Longest = 255;  // a desktop may disconnect a program that sends it thousands of bytes
+    constexpr int MaxLength = 255;  // a desktop may disconnect a program that sends it thousands of bytes
     size_t end = 0;
-    for (int i = 0; i < Longest; ++i) platform::ReadCharCode(title, end);
+    for (int i = 0; i < MaxLength; ++i) platform::ReadCharCode(title, end);
     mainWindow.title = title.substr(0, end);
     if (mainWindow.window) mainWindow.window->SetTitle(mainWindow.title);
 }
@@ -372,10 +372,10 @@ void SetWindowIcon(Size size, std::span<const uint32_t> pixels) {
 }
 
 void SetMouseCursorVisible(bool visible) {
-    mainWindow.cursor = visible;
+    mainWindow.cursorVisible = visible;
     if (mainWindow.window) mainWindow.window->ShowCursor(visible);
 }
-bool IsMouseCursorVisible() { return mainWindow.cursor; }
+bool IsMouseCursorVisible() { return mainWindow.cursorVisible; }
 
 void SetMousePosition(int x, int y) {
     if (!mainWindow.window) return;
@@ -395,15 +395,18 @@ void SetDisplayMode(DisplayMode mode, int refreshRate) {
 }
 Rect GetLetterboxRect() {
     if (!mainWindow.window) return {0, 0, mainWindow.size.width, mainWindow.size.height};
-    const Size inside = SizeOf(mainWindow.window->State().clientArea);
-    if (!mainWindow.windowed && !mainWindow.fullScreenScaled) return CentreImage(mainWindow.placement.screen, inside);
-    return FitImage(StretchesImage() ? mainWindow.size : mainWindow.placement.screen, inside);
+    const Size clientSize = SizeOf(mainWindow.window->State().clientArea);
+    if (!mainWindow.windowed && !mainWindow.fullScreenScaled)
+        return CentreImage(mainWindow.placement.screen, clientSize);
+    return FitImage(StretchesImage() ? mainWindow.size : mainWindow.placement.screen, clientSize);
 }
-Point WindowToDrawScreenPos(Point inside) { return ToImage(inside, GetLetterboxRect(), mainWindow.placement.screen); }
+Point WindowToDrawScreenPos(Point position) {
+    return ToImage(position, GetLetterboxRect(), mainWindow.placement.screen);
+}
 Point DrawScreenToWindowPos(Point pixel) { return FromImage(pixel, GetLetterboxRect(), mainWindow.placement.screen); }
 Point ScreenToDrawScreenPos(Point desktop) {
-    const Rect inside = mainWindow.window ? mainWindow.window->State().clientArea : Rect{};
-    return WindowToDrawScreenPos({desktop.x - inside.left, desktop.y - inside.top});
+    const Rect clientArea = mainWindow.window ? mainWindow.window->State().clientArea : Rect{};
+    return WindowToDrawScreenPos({desktop.x - clientArea.left, desktop.y - clientArea.top});
 }
 
 std::string ReadClipboardText() { return platform::ReadClipboard(); }

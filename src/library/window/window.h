@@ -98,10 +98,10 @@ enum class DisplayMode : uint8_t {
 };
 void SetDisplayMode(DisplayMode mode, int refreshRate = 0);  // prefers modes with that rate in Hz; 0 means any
 
-Rect GetLetterboxRect();                     // returns the area of the window that shows the screen
-Point WindowToDrawScreenPos(Point inside);   // converts to pixels of the screen; the result may be outside it
-Point DrawScreenToWindowPos(Point pixel);    // the inverse; the result is clamped to the letterbox rectangle
-Point ScreenToDrawScreenPos(Point desktop);  // converts desktop coordinates to pixels of the screen
+Rect GetLetterboxRect();                      // returns the area of the window that shows the screen
+Point WindowToDrawScreenPos(Point position);  // converts to pixels of the screen; the result may be outside it
+Point DrawScreenToWindowPos(Point pixel);     // the inverse; the result is clamped to the letterbox rectangle
+Point ScreenToDrawScreenPos(Point desktop);   // converts desktop coordinates to pixels of the screen
 
 std::string ReadClipboardText();
 void WriteClipboardText(std::string_view text);

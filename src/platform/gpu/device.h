@@ -123,7 +123,7 @@ enum class Factor : uint8_t {
     InverseTargetAlpha,
     Constant,
     InverseConstant,
-    SecondColor,  // dual-source blending: the shader output with index = 1 in GLSL 3.30; see HasSecondColor
+    SecondSourceColor,  // dual-source blending: the shader output with index = 1 in GLSL 3.30
 };
 enum class BlendOperation : uint8_t { Add, Subtract, ReverseSubtract, Minimum, Maximum };
 struct BlendState {
@@ -156,8 +156,8 @@ enum class Address : uint8_t { Wrap, Mirror, Clamp, Border };
 enum class Filter : uint8_t { Point, Linear, Anisotropic };
 struct Sampler {
     Filter filter = Filter::Point;
-    int samples = 16;        // maximum anisotropy, 1 to 16
-    bool mipLinear = false;  // blends between two mipmap levels; if false, only the full-size image is sampled
+    int maxAnisotropy = 16;   // 1 to 16
+    bool useMipmaps = false;  // blends between two mipmap levels; if false, only the full-size image is sampled
     Address u = Address::Clamp, v = Address::Clamp, w = Address::Clamp;
     std::array<float, 4> border = {};
     bool operator==(const Sampler&) const = default;
@@ -205,10 +205,10 @@ public:
     virtual int MaxTextureSize() const = 0;
     virtual unsigned FormatSupport(Format format) = 0;  // returns Usage bits
     virtual int MaxSamples(Format format) = 0;
-    virtual int MaxTargets() const = 0;       // simultaneous render targets
-    virtual int MaxConstants() const = 0;     // vec4s per vertex shader over all slots; at most 1024 per slot
-    virtual bool HasSecondColor() const = 0;  // true if Factor::SecondColor is supported
-    bool IsSoftwareDriver() const;            // true for a software OpenGL driver (no GPU, or no driver for it)
+    virtual int MaxTargets() const = 0;              // simultaneous render targets
+    virtual int MaxConstants() const = 0;            // vec4s per vertex shader over all slots; at most 1024 per slot
+    virtual bool HasDualSourceBlending() const = 0;  // true if Factor::SecondSourceColor is supported
+    bool IsSoftwareDriver() const;                   // true for a software OpenGL driver (no GPU, or no driver for it)
     // The GPU context can be lost after a driver error, a long suspend or a change of GPU. All of the device's objects
     // are then lost, and calls have no effect until you open a new device.
     virtual bool CanDetectLoss() const { return false; }  // true if IsLost can ever return true
@@ -223,7 +223,7 @@ public:
 
     // `pixels` holds rows in the texture's format, `pitch` bytes apart. The pitch must be a whole number of pixels. For
     // compressed formats, the rows are rows of blocks.
-    virtual void Update(const Surface& target, const Rect& area, const void* pixels, int pitch) = 0;
+    virtual void Upload(const Surface& target, const Rect& area, const void* pixels, int pitch) = 0;
     virtual bool Read(const Surface& source, const Rect& area, void* pixels, int pitch) = 0;
     // Scales if the sizes differ and resolves multisampling. The source and target must be different surfaces.
     virtual void Copy(const Surface& source, const Rect& from, const Surface& target, const Rect& to,

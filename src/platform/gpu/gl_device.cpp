@@ -22,7 +22,7 @@ namespace {
 constexpr int TextureUnits = 16;
 // Textures are bound to this unit for editing, which leaves the draw bindings intact. Old GPUs have only 8 or 16 units.
 constexpr int EditUnit = 6;
-constexpr size_t LargestConstants = 16384;  // in bytes; only buffers up to this size can hold constants
+constexpr size_t MaxConstantBytes = 16384;  // only buffers up to this size can hold constants
 constexpr int MaxQuadsPerDraw = 16384;      // the limit of 16-bit indices
 
 class GlDevice;
@@ -69,8 +69,8 @@ struct GlBuffer : Buffer {
     std::shared_ptr<Link> link;
     const uint64_t id = NextId();
     GLuint name = 0;
-    std::vector<float> content;  // OpenGL 2 only: CPU copy from which constants are uploaded
-    uint64_t version = 0;        // changes whenever `content` does
+    std::vector<float> cpuCopy;  // OpenGL 2 only: constants are uploaded from here
+    uint64_t version = 0;        // changes whenever `cpuCopy` does
 };
 
 struct GlProgram : Program {
@@ -104,8 +104,8 @@ bool ClearErrors() {
     return any;
 }
 
-bool fragile = false;        // for tests
-GlDevice* opened = nullptr;  // also for tests
+bool simulatesLossDetection = false;  // for tests
+GlDevice* currentDevice = nullptr;    // also for tests
 
 class GlDevice final : public Device {
 public:
@@ -125,20 +125,20 @@ public:
         MakeQuadIndices();
         // Mesa's software driver processes the vertices in one pass if a draw has at most 4096 indices; in larger draws
         // it looks up each one separately. It also doesn't wait for draws pending on a previous render target.
-        if (Name().starts_with("llvmpipe")) quadsAtOnce = 4096 / 6, byMesa = !old, forgetsDraws = true;
+        if (Name().starts_with("llvmpipe")) quadsPerDraw = 4096 / 6, isMesaSoftware = !old, needsFinish = true;
         GLint strategy = GL_NO_RESET_NOTIFICATION;
         if (epoxy_gl_version() >= 45 || epoxy_has_gl_extension("GL_ARB_robustness"))
             glGetIntegerv(GL_RESET_NOTIFICATION_STRATEGY, &strategy);
         canDetectLoss = strategy == GL_LOSE_CONTEXT_ON_RESET;
-        opened = this;
+        currentDevice = this;
     }
     ~GlDevice() override {
-        if (opened == this) opened = nullptr;
+        if (currentDevice == this) currentDevice = nullptr;
         link->device = nullptr;
         SDL_GL_DeleteContext(context);
     }
 
-    bool CanDetectLoss() const override { return canDetectLoss || fragile; }
+    bool CanDetectLoss() const override { return canDetectLoss || simulatesLossDetection; }
     bool IsLost() override {
         if (!lost && canDetectLoss)
             lost =
@@ -155,9 +155,9 @@ public:
     int MaxTextureSize() const override { return maxTextureSize; }
 
     unsigned FormatSupport(Format format) override {
-        auto& known = support[size_t(format)];
-        if (!known) known = FindSupport(format);
-        return *known;
+        auto& cached = support[size_t(format)];
+        if (!cached) cached = FindSupport(format);
+        return *cached;
     }
 
     int MaxTargets() const override {
@@ -169,16 +169,16 @@ public:
     int MaxConstants() const override {
         GLint components = 0;
         glGetIntegerv(GL_MAX_VERTEX_UNIFORM_COMPONENTS, &components);
-        return old ? components / 4 : ConstantSlots * int(LargestConstants / 16);
+        return old ? components / 4 : ConstantSlots * int(MaxConstantBytes / 16);
     }
-    bool HasSecondColor() const override { return !old; }
+    bool HasDualSourceBlending() const override { return !old; }
     int MaxSamples(Format format) override {
-        const bool can = !old || epoxy_has_gl_extension("GL_ARB_framebuffer_object") ||
-                         epoxy_has_gl_extension("GL_EXT_framebuffer_multisample");
-        if (!can || !(FormatSupport(format) & (Target | DepthTarget))) return 1;
-        const GLenum ofTextures = IsDepth(format) ? GL_MAX_DEPTH_TEXTURE_SAMPLES : GL_MAX_COLOR_TEXTURE_SAMPLES;
+        const bool isSupported = !old || epoxy_has_gl_extension("GL_ARB_framebuffer_object") ||
+                                 epoxy_has_gl_extension("GL_EXT_framebuffer_multisample");
+        if (!isSupported || !(FormatSupport(format) & (Target | DepthTarget))) return 1;
+        const GLenum textureLimit = IsDepth(format) ? GL_MAX_DEPTH_TEXTURE_SAMPLES : GL_MAX_COLOR_TEXTURE_SAMPLES;
         GLint samples = 1;
-        glGetIntegerv(old ? GL_MAX_SAMPLES : ofTextures, &samples);
+        glGetIntegerv(old ? GL_MAX_SAMPLES : textureLimit, &samples);
         return std::max(1, samples);
     }
 
@@ -205,9 +205,9 @@ public:
         BindForEdit(*buffer);
         glBufferData(EditTarget, GLsizeiptr(bytes), content.size() == bytes ? content.data() : nullptr,
                      content.empty() ? GL_STREAM_DRAW : GL_STATIC_DRAW);
-        if (old && bytes <= LargestConstants) {
-            buffer->content.resize((bytes + 15) / 16 * 4);
-            Keep(*buffer, 0, content);
+        if (old && bytes <= MaxConstantBytes) {
+            buffer->cpuCopy.resize((bytes + 15) / 16 * 4);
+            UpdateCpuCopy(*buffer, 0, content);
         }
         if (ClearErrors()) {
             messages = "Not enough GPU memory for the buffer";
@@ -221,15 +221,15 @@ public:
         messages.clear();
         auto program = std::make_shared<GlProgram>(link);
         program->name = glCreateProgram();
-        const bool compiled =
-            AddShader(
-                program->name, GL_VERTEX_SHADER,
-                {Prologue(old, byMesa, true, vertexSource), "#define main VertexMain\n#line FIRST_LINE\n", vertexSource,
-                 "\n#undef main\nvoid main() {\n    VertexMain();\n"
-                 "    gl_Position.y = -gl_Position.y;\n"
-                 "    gl_Position.z = 2.0 * gl_Position.z - gl_Position.w;\n}\n"}) &&
-            AddShader(program->name, GL_FRAGMENT_SHADER,
-                      {Prologue(old, byMesa, false, fragmentSource), "#line FIRST_LINE\n", fragmentSource, "\n"});
+        const bool compiled = AddShader(program->name, GL_VERTEX_SHADER,
+                                        {Prologue(old, isMesaSoftware, true, vertexSource),
+                                         "#define main VertexMain\n#line FIRST_LINE\n", vertexSource,
+                                         "\n#undef main\nvoid main() {\n    VertexMain();\n"
+                                         "    gl_Position.y = -gl_Position.y;\n"
+                                         "    gl_Position.z = 2.0 * gl_Position.z - gl_Position.w;\n}\n"}) &&
+                              AddShader(program->name, GL_FRAGMENT_SHADER,
+                                        {Prologue(old, isMesaSoftware, false, fragmentSource), "#line FIRST_LINE\n",
+                                         fragmentSource, "\n"});
         if (!compiled) return nullptr;
         for (GLuint i = 0; i < 16; ++i) glBindAttribLocation(program->name, i, ("input" + std::to_string(i)).c_str());
         glLinkProgram(program->name);
@@ -259,7 +259,7 @@ public:
         return program;
     }
 
-    void Update(const Surface& target, const Rect& area, const void* pixels, int pitch) override {
+    void Upload(const Surface& target, const Rect& area, const void* pixels, int pitch) override {
         auto& texture = static_cast<GlTexture&>(*target.texture);
         const FormatRow& row = RowOf(texture.desc.format);
         if (area.Width() <= 0 || area.Height() <= 0) return;
@@ -273,10 +273,10 @@ public:
         glPixelStorei(GL_UNPACK_ROW_LENGTH, pitch / row.bytes);
         if (kind == GL_TEXTURE_3D)
             glTexSubImage3D(kind, target.level, area.left, area.top, target.face, area.Width(), area.Height(), 1,
-                            row.layout, row.type, pixels);
+                            row.pixelFormat, row.type, pixels);
         else
-            glTexSubImage2D(face, target.level, area.left, area.top, area.Width(), area.Height(), row.layout, row.type,
-                            pixels);
+            glTexSubImage2D(face, target.level, area.left, area.top, area.Width(), area.Height(), row.pixelFormat,
+                            row.type, pixels);
     }
 
     bool Read(const Surface& source, const Rect& area, void* pixels, int pitch) override {
@@ -285,9 +285,9 @@ public:
         if (!row.bytes || desc.samples > 1) return false;
         if (!(FormatSupport(desc.format) & (Target | DepthTarget))) return ReadOldTexture(source, area, pixels, pitch);
         BindRead(FindFramebuffer({&source, 1}));
-        if (forgetsDraws) glFinish();
+        if (needsFinish) glFinish();
         glPixelStorei(GL_PACK_ROW_LENGTH, pitch / row.bytes);
-        glReadPixels(area.left, area.top, area.Width(), area.Height(), row.layout, row.type, pixels);
+        glReadPixels(area.left, area.top, area.Width(), area.Height(), row.pixelFormat, row.type, pixels);
         return true;
     }
 
@@ -295,10 +295,10 @@ public:
         const GLuint sourceFramebuffer = FindFramebuffer({&source, 1});
         BindDraw(FindFramebuffer({&target, 1}));
         BindRead(sourceFramebuffer);
-        if (forgetsDraws) glFinish();
+        if (needsFinish) glFinish();
         const Format format = source.texture->desc.format;
         Blit(from, to, IsDepth(format) ? GL_DEPTH_BUFFER_BIT : GL_COLOR_BUFFER_BIT, filter);
-        if (!byMesa || format != Format::BGRX8) return;
+        if (!isMesaSoftware || format != Format::BGRX8) return;
         ApplyScissor(to);  // the copied fourth byte is padding, so reset alpha to 1
         ApplyWriteMask(8);
         glClearColor(0, 0, 0, 1);
@@ -322,36 +322,37 @@ public:
     }
 
     void GenerateMipmaps(Texture& texture) override {
-        const auto& own = static_cast<GlTexture&>(texture);
-        BindForEdit(own);
-        glGenerateMipmap(own.Kind());
+        const auto& glTexture = static_cast<GlTexture&>(texture);
+        BindForEdit(glTexture);
+        glGenerateMipmap(glTexture.Kind());
     }
 
     std::byte* Map(Buffer& buffer) override {
-        auto& own = static_cast<GlBuffer&>(buffer);
-        if (!own.content.empty()) return std::as_writable_bytes(std::span(own.content)).data();
-        BindForEdit(own);
+        auto& glBuffer = static_cast<GlBuffer&>(buffer);
+        if (!glBuffer.cpuCopy.empty()) return std::as_writable_bytes(std::span(glBuffer.cpuCopy)).data();
+        BindForEdit(glBuffer);
         if (old) glBufferData(EditTarget, GLsizeiptr(buffer.size), nullptr, GL_STREAM_DRAW);  // orphan the old storage
         void* mapped =
             old ? glMapBuffer(EditTarget, GL_WRITE_ONLY)
                 : glMapBufferRange(EditTarget, 0, GLsizeiptr(buffer.size),
                                    GL_MAP_WRITE_BIT | GL_MAP_INVALIDATE_BUFFER_BIT | GL_MAP_FLUSH_EXPLICIT_BIT);
         if (mapped) return static_cast<std::byte*>(mapped);
-        lostContent.resize(buffer.size);  // the device was lost
-        return lostContent.data();
+        dummyStorage.resize(buffer.size);  // the device was lost
+        return dummyStorage.data();
     }
     void Unmap(Buffer& buffer, size_t bytesUsed) override {
-        auto& own = static_cast<GlBuffer&>(buffer);
-        if (!own.content.empty()) return UpdateBuffer(own, 0, std::as_bytes(std::span(own.content)).first(bytesUsed));
-        BindForEdit(own);
+        auto& glBuffer = static_cast<GlBuffer&>(buffer);
+        if (!glBuffer.cpuCopy.empty())
+            return UpdateBuffer(glBuffer, 0, std::as_bytes(std::span(glBuffer.cpuCopy)).first(bytesUsed));
+        BindForEdit(glBuffer);
         if (!old) glFlushMappedBufferRange(EditTarget, 0, GLsizeiptr(bytesUsed));
         glUnmapBuffer(EditTarget);
     }
     void UpdateBuffer(Buffer& buffer, size_t offset, std::span<const std::byte> bytes) override {
-        auto& own = static_cast<GlBuffer&>(buffer);
-        BindForEdit(own);
+        auto& glBuffer = static_cast<GlBuffer&>(buffer);
+        BindForEdit(glBuffer);
         glBufferSubData(EditTarget, GLintptr(offset), GLsizeiptr(bytes.size()), bytes.data());
-        if (!own.content.empty()) Keep(own, offset, bytes);
+        if (!glBuffer.cpuCopy.empty()) UpdateCpuCopy(glBuffer, offset, bytes);
     }
 
     void SetTargets(std::span<const Surface> targets, Texture* depth) override {
@@ -392,45 +393,45 @@ public:
         raster = state;
     }
     void SetProgram(Program* program) override {
-        auto& own = static_cast<GlProgram&>(*program);
-        if (Change(usedProgram, &own)) glUseProgram(own.name);
+        auto& glProgram = static_cast<GlProgram&>(*program);
+        if (Change(usedProgram, &glProgram)) glUseProgram(glProgram.name);
     }
 
     void SetTexture(int index, Texture* texture, const Sampler& sampler) override {
         Unit& unit = units[size_t(index)];
-        auto* own = static_cast<GlTexture*>(texture);
-        if (Change(unit.texture, own ? own->id : 0)) {
+        auto* glTexture = static_cast<GlTexture*>(texture);
+        if (Change(unit.texture, glTexture ? glTexture->id : 0)) {
             ActivateUnit(index);
-            const GLenum kind = own ? own->Kind() : unit.kind;
+            const GLenum kind = glTexture ? glTexture->Kind() : unit.kind;
             if (kind != unit.kind) glBindTexture(unit.kind, 0);
-            glBindTexture(kind, own ? own->name : 0);
+            glBindTexture(kind, glTexture ? glTexture->name : 0);
             unit.kind = kind;
         }
-        if (!own || !Change(old ? own->sampler : unit.sampler, std::optional(sampler))) return;
+        if (!glTexture || !Change(old ? glTexture->sampler : unit.sampler, std::optional(sampler))) return;
         if (!old) return glBindSampler(GLuint(index), FindSampler(sampler));
         ActivateUnit(index);
-        const GLenum kind = own->Kind();
-        Describe(
-            sampler, [kind](GLenum what, GLint value) { glTexParameteri(kind, what, value); },
-            [kind](GLenum what, const float* values) { glTexParameterfv(kind, what, values); });
+        const GLenum kind = glTexture->Kind();
+        ApplySampler(
+            sampler, [kind](GLenum parameter, GLint value) { glTexParameteri(kind, parameter, value); },
+            [kind](GLenum parameter, const float* values) { glTexParameterfv(kind, parameter, values); });
     }
 
     void SetConstants(int slot, Buffer* buffer) override {
-        auto* own = static_cast<GlBuffer*>(buffer);
-        constants[size_t(slot)].buffer = own;
-        if (Change(constants[size_t(slot)].id, own ? own->id : 0) && !old)
-            glBindBufferBase(GL_UNIFORM_BUFFER, GLuint(slot), own ? own->name : 0);
+        auto* glBuffer = static_cast<GlBuffer*>(buffer);
+        constants[size_t(slot)].buffer = glBuffer;
+        if (Change(constants[size_t(slot)].id, glBuffer ? glBuffer->id : 0) && !old)
+            glBindBufferBase(GL_UNIFORM_BUFFER, GLuint(slot), glBuffer ? glBuffer->name : 0);
     }
 
     void SetVertexBuffer(Buffer* buffer, const VertexLayout& layout) override {
-        const auto* own = static_cast<GlBuffer*>(buffer);
-        const bool otherBuffer = Change(vertices, own ? own->id : 0);
-        if (!own || (!otherBuffer && vertexLayout == layout)) return;
-        glBindBuffer(GL_ARRAY_BUFFER, own->name);
+        const auto* glBuffer = static_cast<GlBuffer*>(buffer);
+        const bool bufferChanged = Change(vertexBufferId, glBuffer ? glBuffer->id : 0);
+        if (!glBuffer || (!bufferChanged && vertexLayout == layout)) return;
+        glBindBuffer(GL_ARRAY_BUFFER, glBuffer->name);
         for (size_t i = 0; i < layout.attributes.size(); ++i) {
             const AttributeRow& row = Attributes[size_t(layout.attributes[i].type)];
             if (i >= enabledAttributes) glEnableVertexAttribArray(GLuint(i));
-            glVertexAttribPointer(GLuint(i), row.size, row.type, row.scaled, layout.stride,
+            glVertexAttribPointer(GLuint(i), row.size, row.type, row.normalized, layout.stride,
                                   reinterpret_cast<const void*>(size_t(layout.attributes[i].offset)));
         }
         for (size_t i = layout.attributes.size(); i < enabledAttributes; ++i) glDisableVertexAttribArray(GLuint(i));
@@ -438,37 +439,37 @@ public:
         vertexLayout = layout;
     }
 
-    void SetIndexBuffer(Buffer* buffer) override { indices = static_cast<GlBuffer*>(buffer)->name; }
+    void SetIndexBuffer(Buffer* buffer) override { indexBuffer = static_cast<GlBuffer*>(buffer)->name; }
 
     void DrawIndexed(Primitive primitive, int count, int first, int instances) override {
         PrepareDraw();
-        BindIndices(indices);
+        BindIndices(indexBuffer);
         const GLenum kind = Primitives[size_t(primitive)];
         const auto* from = reinterpret_cast<const void*>(size_t(first) * sizeof(uint32_t));
         if (!old) return glDrawElementsInstanced(kind, count, GL_UNSIGNED_INT, from, instances);
-        const auto tell = [this, instances](int index) {
+        const auto setInstanceIndex = [this, instances](int index) {
             if (instances > 1 && usedProgram->instanceIndex >= 0) glUniform1i(usedProgram->instanceIndex, index);
         };
         for (int i = 0; i < instances; ++i) {
-            tell(i);
+            setInstanceIndex(i);
             glDrawElements(kind, count, GL_UNSIGNED_INT, from);
         }
-        tell(0);
+        setInstanceIndex(0);
     }
 
     void Draw(Primitive primitive, int count, int first) override {
         PrepareDraw();
         if (primitive != Primitive::Quads) return glDrawArrays(Primitives[size_t(primitive)], first, count);
-        BindIndices(quadIndices);
-        for (const int end = first + count; first < end; first += quadsAtOnce * 4) {
-            const int corners = std::min(quadsAtOnce * 4, end - first);
-            const GLsizei count = corners / 4 * 6;
+        BindIndices(quadIndexBuffer);
+        for (const int end = first + count; first < end; first += quadsPerDraw * 4) {
+            const int vertexCount = std::min(quadsPerDraw * 4, end - first);
+            const GLsizei count = vertexCount / 4 * 6;
             if (old)
-                glDrawRangeElements(GL_TRIANGLES, GLuint(first), GLuint(first + corners - 1), count, GL_UNSIGNED_SHORT,
-                                    reinterpret_cast<const void*>(size_t(first / 4 * 6) * 2));
+                glDrawRangeElements(GL_TRIANGLES, GLuint(first), GLuint(first + vertexCount - 1), count,
+                                    GL_UNSIGNED_SHORT, reinterpret_cast<const void*>(size_t(first / 4 * 6) * 2));
             else  // reuse the first indices, so the driver needn't scan them
-                glDrawRangeElementsBaseVertex(GL_TRIANGLES, 0, GLuint(corners - 1), count, GL_UNSIGNED_SHORT, nullptr,
-                                              first);
+                glDrawRangeElementsBaseVertex(GL_TRIANGLES, 0, GLuint(vertexCount - 1), count, GL_UNSIGNED_SHORT,
+                                              nullptr, first);
         }
     }
 
@@ -487,12 +488,12 @@ public:
         Blit({0, 0, image.desc.width, image.desc.height},
              {destination.left, height - destination.top, destination.right, height - destination.bottom},
              GL_COLOR_BUFFER_BIT, filter);
-        if (Change(waits, std::optional(waitForDisplay))) SDL_GL_SetSwapInterval(waitForDisplay ? 1 : 0);
+        if (Change(vsync, std::optional(waitForDisplay))) SDL_GL_SetSwapInterval(waitForDisplay ? 1 : 0);
         SDL_GL_SwapWindow(window);
     }
     void Flush() override { glFlush(); }
 
-    void Forget(GlTexture& texture) {
+    void Delete(GlTexture& texture) {
         // The driver keeps a texture's memory as long as any framebuffer has it attached.
         const auto release = [&](const Framebuffer& framebuffer) {
             if (!std::ranges::count(framebuffer.attachments, texture.id, &Attachment::texture)) return false;
@@ -502,18 +503,18 @@ public:
             return true;
         };
         std::erase_if(texture.framebuffers, release);
-        combined.erase(&texture);
-        for (GlTexture* first : combined) std::erase_if(first->framebuffers, release);
+        firstAttachments.erase(&texture);
+        for (GlTexture* first : firstAttachments) std::erase_if(first->framebuffers, release);
         if (IsRenderbuffer(texture)) return glDeleteRenderbuffers(1, &texture.name);
         glDeleteTextures(1, &texture.name);
     }
-    void Forget(GlBuffer& buffer) {
+    void Delete(GlBuffer& buffer) {
         for (Constants& slot : constants)
             if (slot.buffer == &buffer) slot = {};
-        if (boundIndices == buffer.name) boundIndices = 0;
+        if (boundIndexBuffer == buffer.name) boundIndexBuffer = 0;
         glDeleteBuffers(1, &buffer.name);
     }
-    void Forget(GlProgram& program) {
+    void Delete(GlProgram& program) {
         if (usedProgram == &program) usedProgram = nullptr;
         glDeleteProgram(program.name);
     }
@@ -532,7 +533,7 @@ private:
     };
 
     const FormatRow& RowOf(Format format) const {
-        if (byMesa && (format == Format::BGRA8 || format == Format::BGRX8)) return MesaBGRA8;
+        if (isMesaSoftware && (format == Format::BGRA8 || format == Format::BGRX8)) return MesaBGRA8;
         return old && format == Format::R8 ? OldR8 : old && format == Format::RG8 ? OldRG8 : Row(format);
     }
 
@@ -546,11 +547,11 @@ private:
         const Surface surface{&texture};
         BindDraw(IsDepth(format) ? FindFramebuffer({}, &texture) : FindFramebuffer({&surface, 1}));
         // A lost context has no complete framebuffers. The next device decides what is supported.
-        const bool drawable = glCheckFramebufferStatus(GL_DRAW_FRAMEBUFFER) == GL_FRAMEBUFFER_COMPLETE || IsLost();
-        if (IsDepth(format)) return drawable ? Sampled | DepthTarget : Sampled;
-        const bool single = format == Format::R32F || format == Format::RG32F || format == Format::RGBA32F;
-        const unsigned reading = old && single ? Sampled : Sampled | Filtered;
-        return !drawable ? reading : old && single ? reading | Target : reading | Target | Blendable;
+        const bool isRenderable = glCheckFramebufferStatus(GL_DRAW_FRAMEBUFFER) == GL_FRAMEBUFFER_COMPLETE || IsLost();
+        if (IsDepth(format)) return isRenderable ? Sampled | DepthTarget : Sampled;
+        const bool isFloat32 = format == Format::R32F || format == Format::RG32F || format == Format::RGBA32F;
+        const unsigned readUsage = old && isFloat32 ? Sampled : Sampled | Filtered;
+        return !isRenderable ? readUsage : old && isFloat32 ? readUsage | Target : readUsage | Target | Blendable;
     }
 
     // OpenGL 2 has no multisample textures. A renderbuffer is used instead, which can only be rendered to and copied.
@@ -565,22 +566,23 @@ private:
         if (IsRenderbuffer(texture)) {
             glGenRenderbuffers(1, &texture.name);
             glBindRenderbuffer(GL_RENDERBUFFER, texture.name);
-            glRenderbufferStorageMultisample(GL_RENDERBUFFER, desc.samples, row.internal, desc.width, desc.height);
+            glRenderbufferStorageMultisample(GL_RENDERBUFFER, desc.samples, row.internalFormat, desc.width,
+                                             desc.height);
             return !ClearErrors();
         }
         glGenTextures(1, &texture.name);
         BindForEdit(texture);
         if (kind == GL_TEXTURE_2D_MULTISAMPLE) {
-            glTexImage2DMultisample(kind, desc.samples, row.internal, desc.width, desc.height, GL_TRUE);
+            glTexImage2DMultisample(kind, desc.samples, row.internalFormat, desc.width, desc.height, GL_TRUE);
         } else {
             for (int level = 0; level < desc.levels; ++level) {
                 const int width = std::max(1, desc.width >> level), height = std::max(1, desc.height >> level);
                 if (kind == GL_TEXTURE_3D)
-                    glTexImage3D(kind, level, GLint(row.internal), width, height, std::max(1, desc.depth >> level), 0,
-                                 row.layout, row.type, nullptr);
+                    glTexImage3D(kind, level, GLint(row.internalFormat), width, height,
+                                 std::max(1, desc.depth >> level), 0, row.pixelFormat, row.type, nullptr);
                 for (int face = 0; face < (desc.cube ? 6 : 1) && kind != GL_TEXTURE_3D; ++face)
-                    glTexImage2D(texture.FaceKind(face), level, GLint(row.internal), width, height, 0, row.layout,
-                                 row.type, nullptr);
+                    glTexImage2D(texture.FaceKind(face), level, GLint(row.internalFormat), width, height, 0,
+                                 row.pixelFormat, row.type, nullptr);
             }
             glTexParameteri(kind, GL_TEXTURE_MAX_LEVEL, desc.levels - 1);
             if (!old && (desc.format == Format::R8 || desc.format == Format::RG8)) {  // match OpenGL 2's luminance
@@ -589,12 +591,13 @@ private:
                 if (desc.format == Format::RG8) glTexParameteri(kind, GL_TEXTURE_SWIZZLE_A, GL_GREEN);
             }
             // Missing channels of high-precision formats read as 1, as they do in an Image.
-            const bool isFine = row.layout != GL_RGBA && desc.format >= Format::R16 && desc.format <= Format::RGBA32F;
-            if (isFine && (!old || epoxy_has_gl_extension("GL_ARB_texture_swizzle"))) {
-                if (row.layout == GL_RED) glTexParameteri(kind, GL_TEXTURE_SWIZZLE_G, GL_ONE);
+            const bool isHighPrecision =
+                row.pixelFormat != GL_RGBA && desc.format >= Format::R16 && desc.format <= Format::RGBA32F;
+            if (isHighPrecision && (!old || epoxy_has_gl_extension("GL_ARB_texture_swizzle"))) {
+                if (row.pixelFormat == GL_RED) glTexParameteri(kind, GL_TEXTURE_SWIZZLE_G, GL_ONE);
                 glTexParameteri(kind, GL_TEXTURE_SWIZZLE_B, GL_ONE);
             }
-            if (desc.format == Format::BGRX8 && byMesa) glTexParameteri(kind, GL_TEXTURE_SWIZZLE_A, GL_ONE);
+            if (desc.format == Format::BGRX8 && isMesaSoftware) glTexParameteri(kind, GL_TEXTURE_SWIZZLE_A, GL_ONE);
         }
         return !ClearErrors();
     }
@@ -604,8 +607,8 @@ private:
         indices.reserve(MaxQuadsPerDraw * 6);
         for (int first = 0; first < MaxQuadsPerDraw * 4; first += 4)
             for (const int corner : {0, 3, 1, 1, 3, 2}) indices.push_back(uint16_t(first + corner));
-        glGenBuffers(1, &quadIndices);
-        BindIndices(quadIndices);
+        glGenBuffers(1, &quadIndexBuffer);
+        BindIndices(quadIndexBuffer);
         glBufferData(GL_ELEMENT_ARRAY_BUFFER, GLsizeiptr(indices.size() * 2), indices.data(), GL_STATIC_DRAW);
     }
 
@@ -634,7 +637,7 @@ private:
         const int rowBytes = (area.Width() + 3) / 4 * row.blockBytes;
         for (int top = area.top; top < area.bottom; top += 4, blocks += pitch)
             glCompressedTexSubImage2D(face, level, area.left, top, area.Width(), std::min(4, area.bottom - top),
-                                      row.internal, rowBytes, blocks);
+                                      row.internalFormat, rowBytes, blocks);
     }
 
     // Reads a texture whose format can't be rendered to. OpenGL can only return such a texture as a whole.
@@ -646,7 +649,7 @@ private:
         std::vector<std::byte> all(width * height * bytes);
         BindForEdit(texture);
         glPixelStorei(GL_PACK_ROW_LENGTH, 0);
-        glGetTexImage(texture.FaceKind(source.face), source.level, row.layout, row.type, all.data());
+        glGetTexImage(texture.FaceKind(source.face), source.level, row.pixelFormat, row.type, all.data());
         for (int y = area.top; y < area.bottom; ++y)
             std::memcpy(static_cast<std::byte*>(pixels) + ptrdiff_t(y - area.top) * pitch,
                         &all[(size_t(y) * width + size_t(area.left)) * bytes], size_t(area.Width()) * bytes);
@@ -662,7 +665,7 @@ private:
     }
     void BindForEdit(const GlBuffer& buffer) { glBindBuffer(EditTarget, buffer.name); }
     void BindIndices(GLuint name) {
-        if (Change(boundIndices, name)) glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, name);
+        if (Change(boundIndexBuffer, name)) glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, name);
     }
     void BindDraw(GLuint framebuffer) {
         if (Change(drawFramebuffer, framebuffer)) glBindFramebuffer(GL_DRAW_FRAMEBUFFER, framebuffer);
@@ -671,28 +674,28 @@ private:
         if (Change(readFramebuffer, framebuffer)) glBindFramebuffer(GL_READ_FRAMEBUFFER, framebuffer);
     }
 
-    // Applies the sampler's parameters by calling set(GLenum, GLint) and setAll(GLenum, const float*).
-    void Describe(const Sampler& sampler, const auto& set, const auto& setAll) const {
+    // Applies the sampler's parameters by calling setInt(GLenum, GLint) and setFloats(GLenum, const float*).
+    void ApplySampler(const Sampler& sampler, const auto& setInt, const auto& setFloats) const {
         const bool smooth = sampler.filter != Filter::Point;
-        const GLenum least = smooth ? (sampler.mipLinear ? GL_LINEAR_MIPMAP_LINEAR : GL_LINEAR)
-                                    : (sampler.mipLinear ? GL_NEAREST_MIPMAP_LINEAR : GL_NEAREST);
-        set(GL_TEXTURE_MIN_FILTER, GLint(least));
-        set(GL_TEXTURE_MAG_FILTER, smooth ? GL_LINEAR : GL_NEAREST);
-        set(GL_TEXTURE_WRAP_S, GLint(Addresses[size_t(sampler.u)]));
-        set(GL_TEXTURE_WRAP_T, GLint(Addresses[size_t(sampler.v)]));
-        set(GL_TEXTURE_WRAP_R, GLint(Addresses[size_t(sampler.w)]));
-        setAll(GL_TEXTURE_BORDER_COLOR, sampler.border.data());
+        const GLenum minFilter = smooth ? (sampler.useMipmaps ? GL_LINEAR_MIPMAP_LINEAR : GL_LINEAR)
+                                        : (sampler.useMipmaps ? GL_NEAREST_MIPMAP_LINEAR : GL_NEAREST);
+        setInt(GL_TEXTURE_MIN_FILTER, GLint(minFilter));
+        setInt(GL_TEXTURE_MAG_FILTER, smooth ? GL_LINEAR : GL_NEAREST);
+        setInt(GL_TEXTURE_WRAP_S, GLint(Addresses[size_t(sampler.u)]));
+        setInt(GL_TEXTURE_WRAP_T, GLint(Addresses[size_t(sampler.v)]));
+        setInt(GL_TEXTURE_WRAP_R, GLint(Addresses[size_t(sampler.w)]));
+        setFloats(GL_TEXTURE_BORDER_COLOR, sampler.border.data());
         if (hasAnisotropy)
-            set(GL_TEXTURE_MAX_ANISOTROPY_EXT, sampler.filter == Filter::Anisotropic ? sampler.samples : 1);
+            setInt(GL_TEXTURE_MAX_ANISOTROPY_EXT, sampler.filter == Filter::Anisotropic ? sampler.maxAnisotropy : 1);
     }
     GLuint FindSampler(const Sampler& sampler) {
         for (const auto& [known, name] : samplers)
             if (known == sampler) return name;
         GLuint name;
         glGenSamplers(1, &name);
-        Describe(
-            sampler, [name](GLenum what, GLint value) { glSamplerParameteri(name, what, value); },
-            [name](GLenum what, const float* values) { glSamplerParameterfv(name, what, values); });
+        ApplySampler(
+            sampler, [name](GLenum parameter, GLint value) { glSamplerParameteri(name, parameter, value); },
+            [name](GLenum parameter, const float* values) { glSamplerParameterfv(name, parameter, values); });
         samplers.emplace_back(sampler, name);
         return name;
     }
@@ -706,28 +709,29 @@ private:
         for (size_t i = 0; i < count; ++i)
             if (const auto& [texture, face, level] = surfaces[i]; texture)
                 wanted.attachments[i] = {static_cast<GlTexture*>(texture)->id, face, level};
-        auto& known = static_cast<GlTexture*>(surfaces[0].texture)->framebuffers;
-        const auto found = std::ranges::find(known, wanted.attachments, &Framebuffer::attachments);
-        if (found != known.end()) return found->name;
+        auto& cached = static_cast<GlTexture*>(surfaces[0].texture)->framebuffers;
+        const auto found = std::ranges::find(cached, wanted.attachments, &Framebuffer::attachments);
+        if (found != cached.end()) return found->name;
 
         glGenFramebuffers(1, &wanted.name);
         BindDraw(wanted.name);
         BindRead(wanted.name);
-        std::vector<GLenum> colors;
-        for (size_t i = 0; i < count; ++i) Attach(surfaces[i], colors);
-        if (colors.empty()) colors.push_back(GL_NONE);
-        glDrawBuffers(GLsizei(colors.size()), colors.data());
-        glReadBuffer(colors[0]);
-        known.push_back(wanted);
-        if (count > 1) combined.insert(static_cast<GlTexture*>(surfaces[0].texture));
+        std::vector<GLenum> drawBuffers;
+        for (size_t i = 0; i < count; ++i) Attach(surfaces[i], drawBuffers);
+        if (drawBuffers.empty()) drawBuffers.push_back(GL_NONE);
+        glDrawBuffers(GLsizei(drawBuffers.size()), drawBuffers.data());
+        glReadBuffer(drawBuffers[0]);
+        cached.push_back(wanted);
+        if (count > 1) firstAttachments.insert(static_cast<GlTexture*>(surfaces[0].texture));
         return wanted.name;
     }
-    void Attach(const Surface& surface, std::vector<GLenum>& colors) {
-        if (!surface.texture) return colors.push_back(GL_NONE);
+    void Attach(const Surface& surface, std::vector<GLenum>& drawBuffers) {
+        if (!surface.texture) return drawBuffers.push_back(GL_NONE);
         const auto& texture = static_cast<GlTexture&>(*surface.texture);
         const GLenum kind = texture.FaceKind(surface.face);
         GLenum attachment = GL_DEPTH_ATTACHMENT;
-        if (!IsDepth(texture.desc.format)) colors.push_back(attachment = GLenum(GL_COLOR_ATTACHMENT0 + colors.size()));
+        if (!IsDepth(texture.desc.format))
+            drawBuffers.push_back(attachment = GLenum(GL_COLOR_ATTACHMENT0 + drawBuffers.size()));
         const auto attach = [&](GLenum attachment) {
             if (IsRenderbuffer(texture))
                 glFramebufferRenderbuffer(GL_DRAW_FRAMEBUFFER, attachment, GL_RENDERBUFFER, texture.name);
@@ -755,9 +759,9 @@ private:
         if (Change(appliedDepthWrite, write)) glDepthMask(write);
     }
 
-    // Updates the CPU copy of a buffer (OpenGL 2 only).
-    void Keep(GlBuffer& buffer, size_t offset, std::span<const std::byte> bytes) {
-        std::byte* to = std::as_writable_bytes(std::span(buffer.content)).data() + offset;
+    // OpenGL 2 only.
+    void UpdateCpuCopy(GlBuffer& buffer, size_t offset, std::span<const std::byte> bytes) {
+        std::byte* to = std::as_writable_bytes(std::span(buffer.cpuCopy)).data() + offset;
         if (bytes.data() != to) std::ranges::copy(bytes, to);
         buffer.version = NextId();
     }
@@ -766,7 +770,7 @@ private:
             auto& [location, version] = usedProgram->constants[slot];
             const GlBuffer* buffer = constants[slot].buffer;
             if (location >= 0 && buffer && Change(version, buffer->version))
-                glUniform4fv(location, GLint(buffer->content.size() / 4), buffer->content.data());
+                glUniform4fv(location, GLint(buffer->cpuCopy.size() / 4), buffer->cpuCopy.data());
         }
     }
 
@@ -778,26 +782,26 @@ private:
         ApplyDepthWrite(depth.write);
     }
 
-    void Blit(const Rect& from, const Rect& to, GLbitfield what, Filter filter) {
+    void Blit(const Rect& from, const Rect& to, GLbitfield buffers, Filter filter) {
         ApplyScissor({});
-        const bool smooth = filter != Filter::Point && what == GL_COLOR_BUFFER_BIT;
-        glBlitFramebuffer(from.left, from.top, from.right, from.bottom, to.left, to.top, to.right, to.bottom, what,
+        const bool smooth = filter != Filter::Point && buffers == GL_COLOR_BUFFER_BIT;
+        glBlitFramebuffer(from.left, from.top, from.right, from.bottom, to.left, to.top, to.right, to.bottom, buffers,
                           smooth ? GL_LINEAR : GL_NEAREST);
     }
 
     SDL_Window* window;
     SDL_GLContext context;
     bool canDetectLoss = false, lost = false;
-    std::vector<std::byte> lostContent;  // returned by Map after the context is lost
+    std::vector<std::byte> dummyStorage;  // returned by Map after the context is lost
     const bool old;
     std::shared_ptr<Link> link = std::make_shared<Link>(this);
     GLint maxTextureSize = 0;
     bool hasAnisotropy = false;
     std::array<std::optional<unsigned>, std::size(Formats)> support;
-    GLuint quadIndices = 0, indices = 0, boundIndices = 0;
+    GLuint quadIndexBuffer = 0, indexBuffer = 0, boundIndexBuffer = 0;
 
     GLuint targetFramebuffer = 0, drawFramebuffer = 0, readFramebuffer = 0;
-    std::set<GlTexture*> combined;  // textures with framebuffers that have additional attachments
+    std::set<GlTexture*> firstAttachments;  // textures with framebuffers that have additional attachments
     Rect viewport;
     std::optional<Rect> scissor, appliedScissor;
     BlendState blend;
@@ -806,27 +810,27 @@ private:
     uint8_t appliedMask = 0xF;
     bool appliedDepthWrite = true;
     GlProgram* usedProgram = nullptr;
-    uint64_t vertices = 0;
+    uint64_t vertexBufferId = 0;
     std::array<Constants, ConstantSlots> constants;
     std::array<Unit, TextureUnits> units;
     int activeUnit = 0;
     std::vector<std::pair<Sampler, GLuint>> samplers;
     VertexLayout vertexLayout;
     size_t enabledAttributes = 0;
-    int quadsAtOnce = MaxQuadsPerDraw;
-    bool byMesa = false;        // OpenGL 3 on Mesa's software driver
-    bool forgetsDraws = false;  // copies and reads can return stale pixels while draws are still pending
-    std::optional<bool> waits;
+    int quadsPerDraw = MaxQuadsPerDraw;
+    bool isMesaSoftware = false;  // OpenGL 3 on Mesa's software driver
+    bool needsFinish = false;     // copies and reads can return stale pixels while draws are still pending
+    std::optional<bool> vsync;
 };
 
 GlTexture::~GlTexture() {
-    if (link->device) link->device->Forget(*this);
+    if (link->device) link->device->Delete(*this);
 }
 GlBuffer::~GlBuffer() {
-    if (link->device) link->device->Forget(*this);
+    if (link->device) link->device->Delete(*this);
 }
 GlProgram::~GlProgram() {
-    if (link->device) link->device->Forget(*this);
+    if (link->device) link->device->Delete(*this);
 }
 
 }  // namespace
@@ -845,9 +849,9 @@ bool Device::IsSoftwareDriver() const {
 
 static bool recording = false;
 void UseRecordingDevice(bool on) { recording = on; }
-void UseFragileDevices(bool on) { fragile = on; }
+void SimulateLossDetection(bool on) { simulatesLossDetection = on; }
 void LoseDevice() {
-    if (opened) opened->Lose();
+    if (currentDevice) currentDevice->Lose();
 }
 
 // Checks for the extensions needed on OpenGL 2.1, under either of their names. Calling a missing function would abort.

@@ -9,7 +9,7 @@
 namespace platform::gpu {
 
 struct FormatRow {
-    GLenum internal, layout, type;
+    GLenum internalFormat, pixelFormat, type;
     int bytes;                        // per pixel; 0 if compressed
     int blockBytes;                   // per block of 4 x 4 pixels
     const char* extension = nullptr;  // required extension, if any
@@ -68,7 +68,7 @@ constexpr GLenum Addresses[] = {GL_REPEAT, GL_MIRRORED_REPEAT, GL_CLAMP_TO_EDGE,
 struct AttributeRow {
     GLint size;
     GLenum type;
-    GLboolean scaled;
+    GLboolean normalized;
 };
 constexpr AttributeRow Attributes[] = {
     {1, GL_FLOAT, GL_FALSE},

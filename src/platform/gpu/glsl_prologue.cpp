@@ -2,11 +2,11 @@
 
 namespace platform::gpu {
 
-std::string Prologue(bool old, bool byMesa, bool vertex, std::string_view source) {
+std::string Prologue(bool old, bool isMesaSoftware, bool vertex, std::string_view source) {
     std::string text = old ? "#version 120\n#define FIRST_LINE 0\n#define FLAT\n#define LINEAR\n"
                            : "#version 330 core\n#define FIRST_LINE 1\n#define LINEAR noperspective\n"
                              "#define texture2D texture\n#define texture3D texture\n#define textureCube texture\n";
-    if (!old) text += byMesa ? "#define FLAT noperspective\n" : "#define FLAT flat\n";
+    if (!old) text += isMesaSoftware ? "#define FLAT noperspective\n" : "#define FLAT flat\n";
     if (vertex)
         text += old ? "uniform int instanceIndex;\n"
                     : "#define instanceIndex gl_InstanceID\n#define attribute in\n#define varying out\n";

@@ -7,7 +7,8 @@ namespace platform::gpu {
 
 constexpr int MaxTargetCount = 8, ConstantSlots = 8;
 
-// `old` selects OpenGL 2.1 instead of 3.3, and `byMesa` Mesa's software driver. The shader is a vertex or pixel shader.
-std::string Prologue(bool old, bool byMesa, bool vertex, std::string_view source);
+// `old` selects OpenGL 2.1 instead of 3.3, and `isMesaSoftware` Mesa's software driver. The shader is a vertex or pixel
+// shader.
+std::string Prologue(bool old, bool isMesaSoftware, bool vertex, std::string_view source);
 
 }  // namespace platform::gpu

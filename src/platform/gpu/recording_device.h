@@ -8,14 +8,14 @@
 namespace platform::gpu {
 
 struct RecordedCall {
-    enum Kind { Update, Read, Copy, Clear, Draw, Present } kind = Draw;
+    enum Kind { Upload, Read, Copy, Clear, Draw, Present } kind = Draw;
     const Texture* target = nullptr;   // Read and Present: the texture that is read
     const Texture* texture = nullptr;  // Draw: the texture in unit 0; Copy: the source
     Sampler sampler = {};              // Draw: the sampler in unit 0
     int count = 0, instances = 1;      // Draw: number of vertices or indices, and of instances
     BlendState blend = {};
     DepthState depth = {};
-    bool waits = false;  // Present: waits for vsync
+    bool vsync = false;  // Present: waits for vsync
 };
 
 class RecordingDevice final : public Device {
@@ -29,21 +29,21 @@ public:
 
     std::string Name() const override { return "Recording"; }
     int MaxTextureSize() const override { return 16384; }
-    bool hasFloats = true;
+    bool hasFloatFormats = true;
     unsigned FormatSupport(Format format) override {
-        const bool refused = !hasFloats && format >= Format::R16F && format <= Format::RGBA32F;
-        return refused ? 0 : Sampled | Target | DepthTarget | Blendable | Filtered;
+        const bool isUnsupported = !hasFloatFormats && format >= Format::R16F && format <= Format::RGBA32F;
+        return isUnsupported ? 0 : Sampled | Target | DepthTarget | Blendable | Filtered;
     }
     int MaxSamples(Format) override { return 1; }
     int MaxTargets() const override { return 8; }
     int MaxConstants() const override { return 8192; }
-    bool HasSecondColor() const override { return true; }
+    bool HasDualSourceBlending() const override { return true; }
 
     std::shared_ptr<Texture> CreateTexture(const TextureDesc& desc) override;
     std::shared_ptr<Buffer> CreateBuffer(size_t bytes, std::span<const std::byte> content) override;
     std::shared_ptr<Program> CreateProgram(std::string_view, std::string_view) override;
 
-    void Update(const Surface& target, const Rect& area, const void* pixels, int pitch) override;
+    void Upload(const Surface& target, const Rect& area, const void* pixels, int pitch) override;
     bool Read(const Surface& source, const Rect& area, void* pixels, int pitch) override;
     void Copy(const Surface& source, const Rect& from, const Surface& target, const Rect& to, Filter filter) override;
     void Clear(const Surface& target, const std::array<float, 4>& rgba, const Rect* area) override;
@@ -73,7 +73,7 @@ public:
     void Draw(Primitive, int count, int) override { Record(count, 1); }
     void DrawIndexed(Primitive, int count, int, int instances) override { Record(count, instances); }
     void Present(Texture& image, const Rect&, Filter, bool waitForDisplay) override {
-        calls.push_back({.kind = RecordedCall::Present, .target = &image, .waits = waitForDisplay});
+        calls.push_back({.kind = RecordedCall::Present, .target = &image, .vsync = waitForDisplay});
     }
     void Flush() override {}
 
@@ -87,9 +87,9 @@ private:
 void UseRecordingDevice(bool on = true);
 RecordingDevice* GetRecordingDevice();  // returns the open one, or null
 
-// While UseFragileDevices is enabled, real devices claim to support loss detection. LoseDevice makes the open device
-// lose all its objects, as if the GPU had been reset.
-void UseFragileDevices(bool on = true);
+// While SimulateLossDetection is enabled, real devices claim to support loss detection. LoseDevice makes the open
+// device lose all its objects, as if the GPU had been reset.
+void SimulateLossDetection(bool on = true);
 void LoseDevice();
 
 }  // namespace platform::gpu

@@ -19,7 +19,7 @@ int64_t SeekBytes(void* pointer, int64_t offset, int origin) {
 
 }  // namespace
 
-bool Track::Open(ByteSource& source, AVMediaType type, bool whole) {
+bool Track::Open(ByteSource& source, AVMediaType type, bool ignoreEditList) {
     Close();
     av_log_set_level(AV_LOG_QUIET);
     source.Seek(0, 0);
@@ -28,7 +28,7 @@ bool Track::Open(ByteSource& source, AVMediaType type, bool whole) {
     file = avformat_alloc_context();
     file->pb = reader;
     AVDictionary* options = nullptr;
-    if (whole) av_dict_set(&options, "ignore_editlist", "1", 0);
+    if (ignoreEditList) av_dict_set(&options, "ignore_editlist", "1", 0);
     // A file that refers to other files or URLs is a playlist, not a sound or a movie. Never open what it refers to.
     av_dict_set(&options, "protocol_whitelist", "none", 0);
     const int opened = avformat_open_input(&file, nullptr, nullptr, &options);
@@ -43,10 +43,10 @@ bool Track::Open(ByteSource& source, AVMediaType type, bool whole) {
 }
 
 bool Track::StartCodec(int threads) {
-    const AVRational unit = codec ? codec->pkt_timebase : stream->time_base;
+    const AVRational timeBase = codec ? codec->pkt_timebase : stream->time_base;
     codec.reset(avcodec_alloc_context3(avcodec_find_decoder(stream->codecpar->codec_id)));
     if (!codec || avcodec_parameters_to_context(codec.get(), stream->codecpar) < 0) return false;
-    codec->pkt_timebase = unit;
+    codec->pkt_timebase = timeBase;
     // Trim nothing except the padding in the last packet of a Vorbis file.
     if (codec->codec_id != AV_CODEC_ID_VORBIS) codec->flags2 |= AV_CODEC_FLAG2_SKIP_MANUAL;
     codec->thread_count = threads;

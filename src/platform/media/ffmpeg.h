@@ -31,8 +31,8 @@ using Scaler = std::unique_ptr<SwsContext, FreeScaler>;
 // One track of a file and its decoder.
 class Track {
 public:
-    // With `whole`, ignores the file's edit list, which trims or delays the track. A track can be opened again.
-    bool Open(ByteSource& source, AVMediaType type, bool whole = false);
+    // A file's edit list trims or delays the track. A track can be opened again.
+    bool Open(ByteSource& source, AVMediaType type, bool ignoreEditList = false);
     ~Track() { Close(); }
     // Creates a fresh decoder with no previous state. If `threads` is 0, the count is based on the number of CPUs.
     bool StartCodec(int threads = 1);
@@ -45,9 +45,9 @@ public:
             const int result = avcodec_receive_frame(codec.get(), frame.get());
             if (result >= 0) return true;
             if (result != AVERROR(EAGAIN)) return false;
-            const AVPacket* from = next();
+            const AVPacket* nextPacket = next();
             // Corrupt packets are skipped, as in a media player.
-            avcodec_send_packet(codec.get(), from);
+            avcodec_send_packet(codec.get(), nextPacket);
         }
     }
 

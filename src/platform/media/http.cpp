@@ -14,7 +14,7 @@ struct Transfer {
     HttpResponse response;
 };
 
-size_t TakeBytes(char* bytes, size_t, size_t count, void* pointer) {
+size_t ReceiveBody(char* bytes, size_t, size_t count, void* pointer) {
     auto& [request, progress, response] = *static_cast<Transfer*>(pointer);
     if (int64_t(response.body.size() + count) > request.maximumSize) return 0;
     const auto* begin = reinterpret_cast<const std::byte*>(bytes);
@@ -23,7 +23,7 @@ size_t TakeBytes(char* bytes, size_t, size_t count, void* pointer) {
     return count;
 }
 
-int TakeProgress(void* pointer, curl_off_t total, curl_off_t, curl_off_t, curl_off_t) {
+int UpdateProgress(void* pointer, curl_off_t total, curl_off_t, curl_off_t, curl_off_t) {
     static_cast<Transfer*>(pointer)->progress.total = total > 0 ? total : -1;  // discard a redirect's total
     return 0;
 }
@@ -43,7 +43,7 @@ HttpResponse FetchWithCurl(const HttpRequest& request, HttpProgress& progress, s
     set(CURLOPT_MAXREDIRS, 10L);
     // Never allow a redirect from HTTPS to HTTP.
     set(CURLOPT_REDIR_PROTOCOLS_STR, strncasecmp(request.url.c_str(), "https:", 6) == 0 ? "https" : "http,https");
-    set(CURLOPT_USERAGENT, request.agent.c_str());
+    set(CURLOPT_USERAGENT, request.userAgent.c_str());
     if (request.form) {
         set(CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t(request.form->size()));
         set(CURLOPT_POSTFIELDS, request.form->data());
@@ -53,10 +53,10 @@ HttpResponse FetchWithCurl(const HttpRequest& request, HttpProgress& progress, s
     set(CURLOPT_LOW_SPEED_LIMIT, 1L);
     set(CURLOPT_LOW_SPEED_TIME, 60L);
     set(CURLOPT_NOSIGNAL, 1L);
-    set(CURLOPT_WRITEFUNCTION, TakeBytes);
+    set(CURLOPT_WRITEFUNCTION, ReceiveBody);
     set(CURLOPT_WRITEDATA, &transfer);
     set(CURLOPT_NOPROGRESS, 0L);
-    set(CURLOPT_XFERINFOFUNCTION, TakeProgress);
+    set(CURLOPT_XFERINFOFUNCTION, UpdateProgress);
     set(CURLOPT_XFERINFODATA, &transfer);
 
     CURLcode result = CURLE_ABORTED_BY_CALLBACK;

@@ -29,17 +29,17 @@ public:
                fluid_synth_sfload(synth.get(), path.c_str(), 1) != FLUID_FAILED;
     }
 
-    void Send(uint8_t status, uint8_t a, uint8_t b) override {
+    void Send(uint8_t status, uint8_t data1, uint8_t data2) override {
         fluid_synth_t* to = synth.get();
         const int channel = status & 0x0F;
         switch (status & 0xF0) {
-            case 0x80: fluid_synth_noteoff(to, channel, a); break;
-            case 0x90: fluid_synth_noteon(to, channel, a, b); break;  // velocity 0 ends the note
-            case 0xA0: fluid_synth_key_pressure(to, channel, a, b); break;
-            case 0xB0: fluid_synth_cc(to, channel, a, b); break;
-            case 0xC0: fluid_synth_program_change(to, channel, a); break;
-            case 0xD0: fluid_synth_channel_pressure(to, channel, a); break;
-            case 0xE0: fluid_synth_pitch_bend(to, channel, a | b << 7); break;
+            case 0x80: fluid_synth_noteoff(to, channel, data1); break;
+            case 0x90: fluid_synth_noteon(to, channel, data1, data2); break;  // velocity 0 ends the note
+            case 0xA0: fluid_synth_key_pressure(to, channel, data1, data2); break;
+            case 0xB0: fluid_synth_cc(to, channel, data1, data2); break;
+            case 0xC0: fluid_synth_program_change(to, channel, data1); break;
+            case 0xD0: fluid_synth_channel_pressure(to, channel, data1); break;
+            case 0xE0: fluid_synth_pitch_bend(to, channel, data1 | data2 << 7); break;
         }
     }
     void Reset() override { fluid_synth_system_reset(synth.get()); }

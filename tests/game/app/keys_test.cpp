@@ -68,9 +68,9 @@ protected:
     }
     std::vector<std::string> TakeScreenshots() {
         std::vector<std::string> names;
-        for (const auto& entry : platform::ListFolder(reports.home.path))
+        for (const auto& entry : platform::ListFolder(reports.gameFolder.path))
             if (entry.name.starts_with("ScreenShot")) names.push_back(entry.name);
-        for (const std::string& name : names) std::filesystem::remove(reports.home / name);
+        for (const std::string& name : names) std::filesystem::remove(reports.gameFolder / name);
         return names;
     }
 };
@@ -80,9 +80,9 @@ protected:
 TEST_F(FunctionKeys, ScreenshotsAreWrittenOrTheFailureIsReported) {
     int failures = 0;
     for (int step = 1; step < 50; ++step) {
-        FailFileStep(step);
+        FailFileOperation(step);
         Press(Key::Pause);
-        if (!FailFileStep(0)) break;
+        if (!FailFileOperation(0)) break;
         const bool reported = !reports.Take().empty();
         EXPECT_EQ(TakeScreenshots().size(), reported ? 0u : 1u);
         failures += reported;
@@ -157,28 +157,28 @@ TEST_F(FunctionKeys, MusicKeepsPlayingWhenDataIsReloaded) {
 }
 
 TEST_F(FunctionKeys, PageKeysActImmediatelyAndRepeatWhileHeld) {
-    int looks = 0;
+    int polls = 0;
     game.run.devices = [&](Game&) {
         InputDevices devices;
         devices.active = true;
-        devices.keys[Key::Enter] = looks >= 3;
-        devices.keys[Key::Down] = looks == 5;
-        devices.wheel = looks == 7 ? 1 : 0;
+        devices.keys[Key::Enter] = polls >= 3;
+        devices.keys[Key::Down] = polls == 5;
+        devices.wheel = polls == 7 ? 1 : 0;
         return devices;
     };
-    std::string turns;
+    std::string confirmFrames;
     PageInput keys(game);
-    for (; looks < 32 && keys.Next(); ++looks) {
-        if (keys.Confirms()) turns += std::to_string(looks) + " ";
-        EXPECT_EQ(keys.GoesDown(), looks == 5);
-        EXPECT_EQ(keys.GoesUp(), looks == 7);
+    for (; polls < 32 && keys.Next(); ++polls) {
+        if (keys.Confirms()) confirmFrames += std::to_string(polls) + " ";
+        EXPECT_EQ(keys.GoesDown(), polls == 5);
+        EXPECT_EQ(keys.GoesUp(), polls == 7);
     }
-    EXPECT_EQ(turns, "3 16 29 ");
+    EXPECT_EQ(confirmFrames, "3 16 29 ");
 }
 
 TEST_F(FunctionKeys, AShortPressThatClosesANoticeDoesNotReachTheGame) {
-    game.run.devices = [looks = 0](Game&) mutable {
-        if (++looks == 3) support::Strike('\r');
+    game.run.devices = [polls = 0](Game&) mutable {
+        if (++polls == 3) support::TapKey('\r');
         InputDevices devices = ReadInputDevices();
         devices.active = true;
         return devices;
@@ -215,10 +215,10 @@ TEST_F(FunctionKeys, TheFirstGamepadIsUsedOrElseTheFirstJoystick) {
 TEST_F(FunctionKeys, TheKeyThatClosesANoticeDoesNotStopAReplay) {
     game.state.replay.entries.push_back({100, 0});
     game.state.replay.playing = true;
-    game.run.devices = [looks = 0](Game&) mutable {
+    game.run.devices = [polls = 0](Game&) mutable {
         InputDevices devices;
         devices.active = true;
-        devices.keys[Key::Escape] = ++looks >= 3;
+        devices.keys[Key::Escape] = ++polls >= 3;
         return devices;
     };
     ShowNotice(game, "");
@@ -249,9 +249,9 @@ TEST_F(FunctionKeys, AReplayReturnsToTheTitleScreenWhenItEndsOrIsCancelled) {
 
 TEST_F(FunctionKeys, DebugPagesShowPictureShapesAndTheFirstLineOfStrings) {
     library::Image page;
-    bool seen = false;
+    bool captured = false;
     game.run.devices = [&](Game&) {  // captures the page, then closes it
-        if (!std::exchange(seen, true)) page = *library::ReadTexture(library::BackScreen);
+        if (!std::exchange(captured, true)) page = *library::ReadTexture(library::BackScreen);
         InputDevices devices;
         devices.active = true;
         devices.keys[Key::Escape] = true;
@@ -261,7 +261,7 @@ TEST_F(FunctionKeys, DebugPagesShowPictureShapesAndTheFirstLineOfStrings) {
     const auto show = [&](Key key) {
         library::SetRenderTarget(library::BackScreen);
         library::ClearScreen();
-        seen = false;
+        captured = false;
         Press(key);
         constexpr int top = 260, bottom = 340;  // the string rows, excluding the changing timers above them
         return std::vector<uint8_t>(page.pixels + page.pitch * top, page.pixels + page.pitch * bottom);
@@ -278,9 +278,9 @@ TEST_F(FunctionKeys, DebugPagesShowPictureShapesAndTheFirstLineOfStrings) {
     Variables(game).Put(TextIds, ExpandEscapeCodes(game, "\\c[2]two"));
     EXPECT_TRUE(show(Key::F9) == asWritten);
     Variables(game).Put(TextIds, "いろはにほへとちりぬ");
-    const auto whole = show(Key::F9);
+    const auto untruncated = show(Key::F9);
     Variables(game).Put(TextIds, "いろはにほへとちりぬるを");
-    EXPECT_TRUE(show(Key::F9) == whole) << "truncation must not split a character";
+    EXPECT_TRUE(show(Key::F9) == untruncated) << "truncation must not split a character";
 
     const auto entry = [&](const char* text, int top) {  // returns a picture's entry, without the screen preview
         ShowPictures(game, 1, 1, {.kind = PictureKind::Text, .source = ExpandEscapeCodes(game, text)});
@@ -289,14 +289,14 @@ TEST_F(FunctionKeys, DebugPagesShowPictureShapesAndTheFirstLineOfStrings) {
         for (int y = top; y < 80; ++y) pixels.insert(pixels.end(), page.Row<uint32_t>(y), page.Row<uint32_t>(y) + 490);
         return pixels;
     };
-    constexpr int firstLine = 20, belowIt = 32;
+    constexpr int firstLine = 20, secondLine = 32;
     EXPECT_TRUE(entry("\\sp[60]one", firstLine) == entry("one", firstLine));
     EXPECT_TRUE(entry("\none", firstLine) != entry("\ntwo", firstLine));
-    EXPECT_TRUE(entry("one\ntwo", belowIt) == entry("one", belowIt));
+    EXPECT_TRUE(entry("one\ntwo", secondLine) == entry("one", secondLine));
 
     PictureShow quad = {.kind = PictureKind::Quad, .source = "<SQUARE>"};
-    quad.look.positions = {{{0, 0}, {320, 0}, {0, 240}, {320, 240}}};
-    quad.look.corners = true;
+    quad.changes.positions = {{{0, 0}, {320, 0}, {0, 240}, {320, 240}}};
+    quad.changes.usesCorners = true;
     ShowPictures(game, 1, 1, quad);
     show(Key::F7);
     const auto pixel = [&](int x, int y) { return page.Row<uint32_t>(y)[x] & 0xFFFFFF; };
@@ -305,7 +305,7 @@ TEST_F(FunctionKeys, DebugPagesShowPictureShapesAndTheFirstLineOfStrings) {
 }
 
 TEST_F(FunctionKeys, TheReloadNoticeStaysVisibleForAWhile) {
-    const auto corner = [&] {
+    const auto cornerBrightness = [&] {
         game.state.system.playFrames = 0;
         library::SetRenderTarget(library::BackScreen);
         library::DrawBox({0, 0, 640, 480}, {255, 255, 255});
@@ -314,17 +314,17 @@ TEST_F(FunctionKeys, TheReloadNoticeStaysVisibleForAWhile) {
         return *image.Row<uint32_t>(0) & 0xFF;
     };
     game.run.start.testPlay = true;
-    EXPECT_EQ(corner(), 255u);
+    EXPECT_EQ(cornerBrightness(), 255u);
     Press(Key::F11);
     Press(Key::None);
-    EXPECT_LT(corner(), 100u) << "the screen is darkened behind the notice";
+    EXPECT_LT(cornerBrightness(), 100u) << "the screen is darkened behind the notice";
     game.now.reloadNoticeUntilMs = library::GetMillisecondTime();
-    EXPECT_EQ(corner(), 255u);
+    EXPECT_EQ(cornerBrightness(), 255u);
 }
 
 TEST_F(FunctionKeys, TheDebugOverlayIsShownOnlyInTestPlay) {
-    for (const bool author : {false, true}) {
-        game.run.start.testPlay = author;
+    for (const bool isTestPlay : {false, true}) {
+        game.run.start.testPlay = isTestPlay;
         game.run.titleBar = {};
         library::SetRenderTarget(library::BackScreen);
         library::DrawBox({0, 0, 640, 480}, {255, 255, 255});
@@ -332,7 +332,7 @@ TEST_F(FunctionKeys, TheDebugOverlayIsShownOnlyInTestPlay) {
         StatusDisplay().DrawFrame(game);
         EXPECT_TRUE(game.run.titleBar.showsRates);
         const library::Image image = *library::ReadTexture(library::BackScreen, library::Rect{600, 200, 601, 201});
-        EXPECT_EQ((*image.Row<uint32_t>(0) & 0xFF) < 100, author) << "darkened while the key is held";
+        EXPECT_EQ((*image.Row<uint32_t>(0) & 0xFF) < 100, isTestPlay) << "darkened while the key is held";
     }
 }
 
@@ -340,7 +340,7 @@ TEST_F(FunctionKeys, TheDebugOverlayShowsTheCurrentLineOfAParallelEvent) {
     SetLanguage(Language::English);
     const auto row = [&](int frames, int width) {
         data.commonEvents = CommonEventList(2);
-        data.commonEvents[0].start.kind = StartCondition::ParallelAlways;
+        data.commonEvents[0].start.trigger = StartCondition::ParallelAlways;
         data.commonEvents[0].commands = List({Line(0, Code::Call, {1})});
         data.commonEvents[1].commands = List(std::vector(3, Line(0, Code::Wait, {1})));
         CompileCommonEvents(game);
@@ -427,21 +427,21 @@ TEST_F(FunctionKeys, ThePlayerIsAskedOnceBeforeAGameReadsTheClipboard) {
     for (const auto& answer : answers) {
         SCOPED_TRACE(&answer - answers);
         game.run.clipboardConsent.reset();
-        int looks = 0;
+        int polls = 0;
         game.run.devices = [&](Game&) {  // the input is still held, then released, pressed and released
             InputDevices devices = {.active = true};
-            const bool down = looks < 2 || (looks >= 4 && looks < 6);
+            const bool down = polls < 2 || (polls >= 4 && polls < 6);
             if (answer.key != Key::None) devices.keys[answer.key] = down;
             if (down) devices.mouseButtons = answer.mouseButtons;
             library::PushInputChar('z');
-            ++looks;
+            ++polls;
             return devices;
         };
         EXPECT_EQ(read(), answer.text);
-        const int once = looks;
-        EXPECT_GT(once, 6);
+        const int firstReadPolls = polls;
+        EXPECT_GT(firstReadPolls, 6);
         EXPECT_EQ(read(), answer.text);
-        EXPECT_EQ(looks, once);
+        EXPECT_EQ(polls, firstReadPolls);
         EXPECT_TRUE(game.input.dir4 == 6 && !game.input.confirm.held && !game.input.cancel.held);
     }
     EXPECT_EQ(game.state.replay.pendingRun, recorded);
@@ -497,47 +497,47 @@ TEST_F(FunctionKeys, TheTitleScreenUsesTheCurrentSmoothingSetting) {
 }
 
 TEST_F(FunctionKeys, ReloadingAppliesChangesToTheFogInTheDatabase) {
-    game.state.system.fog = {.number = 0, .x = 99, .image = "Before.png"};
+    game.state.system.fog = {.number = 0, .driftX = 99, .image = "Before.png"};
     game.run.start.testPlay = true;
     Press(Key::F11);
     EXPECT_EQ(game.state.system.fog.image, GetText(game.now.system, sys::BackdropImage.Of(0)));
-    EXPECT_NE(game.state.system.fog.x, 99);
+    EXPECT_NE(game.state.system.fog.driftX, 99);
 }
 
 // The author may be saving the data in an editor while the game is running.
 TEST_F(FunctionKeys, ReloadingUsesTheFilesThatAreReadable) {
-    std::filesystem::copy(data.folder, reports.home / "Data", std::filesystem::copy_options::recursive);
-    data.folder = game.run.start.dataFolder = reports.home / "Data/";
+    std::filesystem::copy(data.folder, reports.gameFolder / "Data", std::filesystem::copy_options::recursive);
+    data.folder = game.run.start.dataFolder = reports.gameFolder / "Data/";
     std::filesystem::remove(data.folder + "BasicData/TileSetData.dat");
     std::filesystem::remove_all(data.folder + "Maps");
     ASSERT_GT(data.commonEvents.size(), 2u);
     CommonEventList events(2);
-    events[1].start.kind = StartCondition::ParallelAlways;
+    events[1].start.trigger = StartCondition::ParallelAlways;
     ASSERT_TRUE(SaveRecord(data.folder + "BasicData/CommonEvent.dat", 'C', events));
     game.now.scripts->reserved.push_back({.commonEvent = 2});
     game.run.start.testPlay = true;
     Press(Key::F11);
     EXPECT_NE(reports.Take(), "");
-    EXPECT_EQ(game.now.scripts->common->size(), 2u);
+    EXPECT_EQ(game.now.scripts->commonScripts->size(), 2u);
     EXPECT_EQ(game.now.scripts->parallel.size(), 1u);
     game.now.scripts->main.RunFrame(game);
     EXPECT_EQ(game.now.outcome, Outcome::Continue);
 }
 
 TEST_F(FunctionKeys, NoticesAndDebugPagesRestoreTheScreen) {
-    const auto middle = [] {
+    const auto centerColor = [] {
         const library::Image image = *library::ReadTexture(library::BackScreen, library::Rect{320, 240, 321, 241});
         return *image.Row<uint32_t>(0) & 0xFFFFFF;
     };
     library::SetRenderTarget(library::BackScreen);
     library::DrawBox({0, 0, 640, 480}, {255, 0, 0});
-    const uint32_t before = middle();
+    const uint32_t before = centerColor();
     ShowNotice(game, "");
-    EXPECT_EQ(middle(), before);
+    EXPECT_EQ(centerColor(), before);
     game.run.start.testPlay = true;
     for (const Key key : {Key::F7, Key::F9}) {
         Press(key);
-        EXPECT_EQ(middle(), before);
+        EXPECT_EQ(centerColor(), before);
     }
 }
 
@@ -547,20 +547,20 @@ TEST(LockedMouse, StaysInsideTheGameAreaInBothFullScreenModes) {
     library::SelectRenderer(library::Renderer::Software);
     library::SetMainWindowTitle("locked mouse");
     ASSERT_TRUE(library::StartLibrary());
-    const auto until = [](const std::function<bool()>& isTrue) {
+    const auto pumpUntil = [](const std::function<bool()>& isTrue) {
         return support::Eventually([&] { return library::PumpMessages() && isTrue(); });
     };
     Game game;
     game.run.mouse.allowed = true;
     for (const WindowMode mode : {Frameless, FullScreen}) {
         SetWindowMode(game, mode);
-        ASSERT_TRUE(until([&] { return library::GetMainWindow()->State().clientArea.Width() == screen.Width; }));
+        ASSERT_TRUE(pumpUntil([&] { return library::GetMainWindow()->State().clientArea.Width() == screen.Width; }));
         for (const bool locked : {true, false}) {
             game.run.mouse.locked = locked;
             // The game is centred on the display, with black bars on both sides.
-            EXPECT_TRUE(until([&] {
+            EXPECT_TRUE(pumpUntil([&] {
                 UpdateMouseLock(game);
-                screen.Do("mousemove 640 400 mousemove 0 400");
+                screen.RunXdotool("mousemove 640 400 mousemove 0 400");
                 library::PumpMessages();
                 return (library::GetMousePosition().x >= 0) == locked;
             })) << mode;
@@ -577,21 +577,21 @@ TEST(Mouse, ScriptsMoveItOnlyWhileTheGameIsActive) {
     library::SetMainWindowTitle("moved mouse");
     ASSERT_TRUE(library::StartLibrary());
     const support::TemporaryFolder folder;
-    const auto isActive = [](bool active) {
+    const auto waitForActive = [](bool active) {
         return support::Eventually([&] { return library::PumpMessages() && library::IsMainWindowActive() == active; });
     };
     {
         Game game;
         const auto isMoved = [&] {
-            screen.Do("mousemove 5 5");
+            screen.RunXdotool("mousemove 5 5");
             Variables(game).Put(system_id::MouseX, 100);
-            screen.Do("getmouselocation >" + (folder / "place"));
+            screen.RunXdotool("getmouselocation >" + (folder / "place"));
             return !support::ReadText(folder / "place").starts_with("x:5 y:5 ");
         };
-        ASSERT_TRUE(isActive(true));
+        ASSERT_TRUE(waitForActive(true));
         EXPECT_TRUE(isMoved());
         const auto other = platform::Window::Open({.title = "other"});
-        ASSERT_TRUE(isActive(false));
+        ASSERT_TRUE(waitForActive(false));
         EXPECT_FALSE(isMoved()) << "the player is using another program";
     }
     library::EndLibrary();
@@ -608,7 +608,7 @@ TEST(DebugWindow, TheMouseWheelScrollsBack) {
         DebugWindow& window = *game.run.debugWindow;
         window.Open(game);
         // The debug window is the only light area on the screen. Its old lines have far more dark pixels than its new
-        // ones, so `ink`, which counts the dark pixels near its top, shows which lines are visible.
+        // ones, so the number of dark pixels near its top shows which lines are visible.
         library::Point corner;
         const auto found = [&] {
             library::PumpMessages();
@@ -620,7 +620,7 @@ TEST(DebugWindow, TheMouseWheelScrollsBack) {
         };
         ASSERT_TRUE(support::Eventually(found));
         std::optional<PageInput> notice;
-        const auto ink = [&] {
+        const auto countDarkPixels = [&] {
             library::PumpMessages();
             notice ? void(notice->Next()) : window.Update(game);
             int dark = 0;
@@ -631,15 +631,15 @@ TEST(DebugWindow, TheMouseWheelScrollsBack) {
         std::string lines;
         for (int i = 0; i < 60; ++i) lines += i < 20 ? "MMMMMMMMMMMM\n" : ".\n";
         game.run.debugText += lines;
-        EXPECT_TRUE(support::Eventually([&] { return ink() < 40; }));
-        for (const bool reports : {false, true}) {
-            SCOPED_TRACE(reports ? "while the game is paused for a report" : "while the game is running");
-            if (reports) notice.emplace(game);
-            screen.Do("mousemove " + std::to_string(corner.x + 50) + " " + std::to_string(corner.y + 90) +
-                      " click --repeat 20 4");
-            EXPECT_TRUE(support::Eventually([&] { return ink() > 100; }));
+        EXPECT_TRUE(support::Eventually([&] { return countDarkPixels() < 40; }));
+        for (const bool isPaused : {false, true}) {
+            SCOPED_TRACE(isPaused ? "while the game is paused for a report" : "while the game is running");
+            if (isPaused) notice.emplace(game);
+            screen.RunXdotool("mousemove " + std::to_string(corner.x + 50) + " " + std::to_string(corner.y + 90) +
+                              " click --repeat 20 4");
+            EXPECT_TRUE(support::Eventually([&] { return countDarkPixels() > 100; }));
             game.run.debugText += "new\n";
-            EXPECT_TRUE(support::Eventually([&] { return ink() < 40; }));
+            EXPECT_TRUE(support::Eventually([&] { return countDarkPixels() < 40; }));
         }
         window.Close();
     }

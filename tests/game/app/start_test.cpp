@@ -27,12 +27,12 @@ TEST(LoadingImages, AreLoadedOnlyFromTheGameFolder) {
     const Reports reports;
     const support::TemporaryFolder outside;
     const std::string image = support::ReadText(SAMPLE_GAME "/Data/Loading.png");
-    support::WriteText(reports.home / "Data/Own.png", image);
+    support::WriteText(reports.gameFolder / "Data/Own.png", image);
     support::WriteText(outside / "Photo.png", image);
-    std::filesystem::create_symlink(outside / "Photo.png", reports.home / "Data/Link.png");
-    const std::string photo = std::filesystem::relative(outside / "Photo.png", reports.home / "Data");
+    std::filesystem::create_symlink(outside / "Photo.png", reports.gameFolder / "Data/Link.png");
+    const std::string photo = std::filesystem::relative(outside / "Photo.png", reports.gameFolder / "Data");
     GameData data;
-    data.folder = reports.home / "Data/";
+    data.folder = reports.gameFolder / "Data/";
     for (const std::string& name : std::vector<std::string>{"Own.png", photo, "Link.png"}) {
         data.basic.strings[BasicInfo::LoadingImage] = data.basic.strings[BasicInfo::LoadingGauge] = name;
         const LoadingImages images(data);
@@ -43,29 +43,29 @@ TEST(LoadingImages, AreLoadedOnlyFromTheGameFolder) {
 
 TEST(DataSource, ReportsWhyAGameCannotStart) {
     SetLanguage(Language::Japanese);
-    const support::TemporaryFolder home;
-    support::WriteText(home / "files/a.txt", "a");
-    const auto pack = [&](const std::string& name, const char* key = "", size_t changed = 0, char to = 0) {
-        support::WriteText(home / name, "");  // creates the parent folder
-        ASSERT_TRUE(library::PackArchive::Write(home / "files", home / name, key));
-        std::string archive = support::ReadText(home / name);
-        if (changed) archive[changed] = to, support::WriteText(home / name, archive);
+    const support::TemporaryFolder root;
+    support::WriteText(root / "files/a.txt", "a");
+    const auto pack = [&](const std::string& name, const char* key = "", size_t changedOffset = 0, char newByte = 0) {
+        support::WriteText(root / name, "");  // creates the parent folder
+        ASSERT_TRUE(library::PackArchive::Write(root / "files", root / name, key));
+        std::string archive = support::ReadText(root / name);
+        if (changedOffset) archive[changedOffset] = newByte, support::WriteText(root / name, archive);
     };
     pack("Data.varn");
     pack("Old.varn", "", 2, 7);
     pack("New.varn", "", 46, 9);
     pack("Corrupt.varn", "", 8, 1);
     pack("Sealed.varn", "key");
-    support::WriteText(home / "Parts/notes.varn", "no archive");
+    support::WriteText(root / "Parts/notes.varn", "no archive");
     pack("Parts/a.varn");
     pack("Mixed/a.varn");
     pack("Mixed/b.varn", "key");
     pack("Keyed/a.varn", "key");
     pack("Hiding.varn");
-    for (const char* link : {"Linked", "Hiding"}) std::filesystem::create_directory_symlink("Parts", home / link);
-    std::filesystem::create_directory_symlink(GamePath() + "..", home / "Above");
+    for (const char* link : {"Linked", "Hiding"}) std::filesystem::create_directory_symlink("Parts", root / link);
+    std::filesystem::create_directory_symlink(GamePath() + "..", root / "Above");
     pack("Inside.varn");
-    std::filesystem::create_directory_symlink(GamePath(), home / "Inside");
+    std::filesystem::create_directory_symlink(GamePath(), root / "Inside");
     const struct {
         const char *folder, *error, *key = "key";
     } cases[] = {{"Nothing", "見つかりませんでした"},
@@ -86,7 +86,7 @@ TEST(DataSource, ReportsWhyAGameCannotStart) {
                  {"Inside", ""}};
     for (const auto& c : cases) {
         SCOPED_TRACE(std::string(c.folder) + " " + c.key);
-        const std::string error = FindDataError(home / c.folder + "/", {"Data.key", c.key});
+        const std::string error = FindDataError(root / c.folder + "/", {"Data.key", c.key});
         EXPECT_EQ(error.empty(), !*c.error);
         EXPECT_NE(error.find(c.error), std::string::npos) << error;
     }
@@ -98,7 +98,7 @@ TEST(DataSource, NeverReadsAnotherGamesFiles) {
     Reports reports;
     const support::TemporaryFolder other;
     GameData data;
-    data.folder = reports.home / "Data/";
+    data.folder = reports.gameFolder / "Data/";
     fs::create_directories(data.folder + "a/b");
     fs::create_directory_symlink(SAMPLE_GAME "/Data/BasicData", data.folder + "BasicData");
     EXPECT_FALSE(ReadBasicInfo(data)) << "with another game's settings, it would reject and rename its own saves";
@@ -111,8 +111,8 @@ TEST(DataSource, NeverReadsAnotherGamesFiles) {
     // A path through this link can stay inside the game on disk while its text leads outside.
     fs::create_directory_symlink("a/b", data.folder + "Down");
     UseArchives(data.folder, {});
-    const std::string beside = "Down/../../../" + fs::path(other.path).filename().string() + "/Data";
-    for (const std::string& folder : std::vector<std::string>{"Own", "Link", beside})
+    const std::string outsidePath = "Down/../../../" + fs::path(other.path).filename().string() + "/Data";
+    for (const std::string& folder : std::vector<std::string>{"Own", "Link", outsidePath})
         EXPECT_EQ(bool(library::LoadWholeFile(DataPath(data.folder, folder + "/secret.txt"))), folder == "Own")
             << folder;
     library::SetArchiveSettings({});
@@ -120,12 +120,12 @@ TEST(DataSource, NeverReadsAnotherGamesFiles) {
 
 TEST(DataSource, TheKeyIsReadFromNextToTheDataOrFromTheGivenPath) {
     const Reports reports;
-    support::WriteText(reports.home / "Data.key", "one\r\n");
-    support::WriteText(reports.home / "keys/two", "two");
-    const std::string data = reports.home / "Data/";
+    support::WriteText(reports.gameFolder / "Data.key", "one\r\n");
+    support::WriteText(reports.gameFolder / "keys/two", "two");
+    const std::string data = reports.gameFolder / "Data/";
     EXPECT_EQ(ReadArchiveKey(data, "").text, "one");
     EXPECT_EQ(ReadArchiveKey(data, "keys/two").text, "two");
-    EXPECT_EQ(ReadArchiveKey(data, reports.home / "keys/two").text, "two");
+    EXPECT_EQ(ReadArchiveKey(data, reports.gameFolder / "keys/two").text, "two");
     EXPECT_EQ(ReadArchiveKey(data, "keys/three").text, "");
     EXPECT_EQ(FindWriteError("keys/two"), WriteError::DataFile);  // scripts can't write or delete the key file
 }
@@ -133,16 +133,16 @@ TEST(DataSource, TheKeyIsReadFromNextToTheDataOrFromTheGivenPath) {
 TEST(DataSource, TheBasicSettingsMayBeNextToTheExecutable) {
     Reports reports;
     GameData data;
-    data.folder = reports.home / "Data/";
+    data.folder = reports.gameFolder / "Data/";
     EXPECT_TRUE(ReadBasicInfo(data));  // falls back to the defaults
     EXPECT_NE(reports.Take(), "");
     BasicInfo basic;
     basic.screenWidth = 800;
     basic.dataVersion = 229;
-    ASSERT_TRUE(SaveRecord(reports.home / "Game.dat", 'G', basic));
+    ASSERT_TRUE(SaveRecord(reports.gameFolder / "Game.dat", 'G', basic));
     EXPECT_TRUE(ReadBasicInfo(data));
     EXPECT_EQ(data.basic.screenWidth, 800);
-    EXPECT_TRUE(data.rules.oneZoom);  // the rule for data of this version
+    EXPECT_TRUE(data.rules.uniformZoom);  // the rule for data of this version
     EXPECT_FALSE(data.rules.oldestChoiceFrame);
     EXPECT_EQ(reports.Take(), "");
 }
@@ -151,13 +151,13 @@ TEST(DataSource, TheBasicSettingsMayBeNextToTheExecutable) {
 TEST(DataSource, AGameWithCorruptSettingsNeverStartsWithTheDefaults) {
     Reports reports;
     GameData data;
-    data.folder = reports.home / "Data/";
-    for (const std::string& path : {data.folder + "BasicData/Game.dat", reports.home / "Game.dat"}) {
+    data.folder = reports.gameFolder / "Data/";
+    for (const std::string& path : {data.folder + "BasicData/Game.dat", reports.gameFolder / "Game.dat"}) {
         SCOPED_TRACE(path);
         ASSERT_TRUE(GameFolder().MakeFolder("Data/BasicData"));
         ASSERT_TRUE(SaveRecord(path, 'G', BasicInfo()));
-        const std::string sound = support::ReadText(path);
-        std::string corrupt = sound;
+        const std::string intact = support::ReadText(path);
+        std::string corrupt = intact;
         corrupt.back() ^= 1;
         support::WriteText(path, corrupt);
         for (int start = 0; start < 3; ++start) {
@@ -165,7 +165,7 @@ TEST(DataSource, AGameWithCorruptSettingsNeverStartsWithTheDefaults) {
             EXPECT_NE(reports.Take().find(path), std::string::npos);
         }
         EXPECT_EQ(support::ReadText(path + ".broken"), corrupt);
-        support::WriteText(path, sound);  // restores the intact file
+        support::WriteText(path, intact);  // restores the intact file
         EXPECT_TRUE(ReadBasicInfo(data));
         EXPECT_EQ(reports.Take(), "");
         std::filesystem::remove(path);

@@ -168,9 +168,9 @@ TEST_F(Databases, FindEntriesAfterTheirNamesChange) {
     const auto find = [&](std::string_view name) {
         int found = -2;
         for (int i = 0; i < 10; ++i) {
-            const int now = FindEntry(all, items, 0, name);
-            EXPECT_TRUE(found == -2 || now == found);
-            found = now;
+            const int index = FindEntry(all, items, 0, name);
+            EXPECT_TRUE(found == -2 || index == found);
+            found = index;
         }
         return found;
     };
@@ -199,23 +199,23 @@ TEST_F(Databases, FindEntriesAfterTheirNamesChange) {
 
 // A save stores entry names only if entries have been moved. Otherwise the names come from the current game data.
 TEST_F(Databases, KeepTheNamesOfMovedEntriesInSaves) {
-    const auto load = [&](const Database& saved, Database today) {
+    const auto load = [&](const Database& saved, Database current) {
         SaveWriter writer;
         WriteChangeable(writer, saved);
         SaveReader reader(writer.bytes);
-        EXPECT_TRUE(ReadChangeable(reader, today));
+        EXPECT_TRUE(ReadChangeable(reader, current));
         EXPECT_TRUE(!reader.Remaining());
-        return today;
+        return current;
     };
-    Database today = items;
-    today.Edit(0).firstNames[0] = "Oil";
-    EXPECT_EQ(GetEntryName(all, load(items, today), 0, 0), "Oil");
+    Database current = items;
+    current.Edit(0).loadedNames[0] = "Oil";
+    EXPECT_EQ(GetEntryName(all, load(items, current), 0, 0), "Oil");
     Database moved = items;
     moved.Edit(0).Remove(1, 1);
-    const Database loaded = load(moved, today);
+    const Database loaded = load(moved, current);
     EXPECT_EQ(GetEntryName(all, loaded, 0, 0), "Lamp oil");
     EXPECT_EQ(FindEntry(all, loaded, 0, "Shell"), 1);
-    EXPECT_EQ(GetEntryName(all, load(loaded, today), 0, 0), "Lamp oil");
+    EXPECT_EQ(GetEntryName(all, load(loaded, current), 0, 0), "Lamp oil");
 }
 
 // The game has changed since the save: a field and a table are new, "Count" is a string, or the table is gone.
@@ -225,32 +225,32 @@ TEST_F(Databases, AdaptSavesToTheCurrentGameData) {
     SaveWriter writer;
     WriteChangeable(writer, bag);
 
-    Database today = {
+    Database current = {
         Database::Changeable,
         {DataTable{.fields = AssignFieldIndexes({{"Count"}, {"Weight", false, 0, 6}}), .entries = {{"", {1, 1}}}},
          DataTable{.fields = AssignFieldIndexes({{"Text", true}}), .entries = {{"", {}, {"new"}}}}}};
     SaveReader reader(writer.bytes);
-    ASSERT_TRUE(ReadChangeable(reader, today));
-    EXPECT_EQ(today[0].Count(), 4);
-    EXPECT_EQ(GetNumber(today, {0, 3, 0}), 9);
-    EXPECT_EQ(GetNumber(today, {0, 3, 1}), 6);
-    EXPECT_EQ(GetText(today, {1, 0, 0}), "new");
+    ASSERT_TRUE(ReadChangeable(reader, current));
+    EXPECT_EQ(current[0].Count(), 4);
+    EXPECT_EQ(GetNumber(current, {0, 3, 0}), 9);
+    EXPECT_EQ(GetNumber(current, {0, 3, 1}), 6);
+    EXPECT_EQ(GetText(current, {1, 0, 0}), "new");
 
-    Database textNow = {Database::Changeable, {DataTable{.fields = AssignFieldIndexes({{"Count", true}})}}};
+    Database withStringCount = {Database::Changeable, {DataTable{.fields = AssignFieldIndexes({{"Count", true}})}}};
     SaveReader again(writer.bytes);
-    ASSERT_TRUE(ReadChangeable(again, textNow));
-    EXPECT_EQ(GetText(textNow, {0, 3, 0}), "");
+    ASSERT_TRUE(ReadChangeable(again, withStringCount));
+    EXPECT_EQ(GetText(withStringCount, {0, 3, 0}), "");
 
     Database withoutBag = {Database::Changeable};  // the saved table is kept in case the game adds it back
     SaveReader third(writer.bytes);
     ASSERT_TRUE(ReadChangeable(third, withoutBag));
-    SaveWriter kept;
-    WriteChangeable(kept, withoutBag);
-    EXPECT_EQ(kept.bytes, writer.bytes);
+    SaveWriter resaved;
+    WriteChangeable(resaved, withoutBag);
+    EXPECT_EQ(resaved.bytes, writer.bytes);
 
-    SaveReader cut{std::span(writer.bytes).first(30)};
-    EXPECT_FALSE(ReadChangeable(cut, textNow));
-    EXPECT_EQ(textNow[0].Count(), 4);
+    SaveReader truncated{std::span(writer.bytes).first(30)};
+    EXPECT_FALSE(ReadChangeable(truncated, withStringCount));
+    EXPECT_EQ(withStringCount[0].Count(), 4);
 }
 
 }  // namespace

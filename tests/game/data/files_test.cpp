@@ -43,11 +43,11 @@ TEST_F(DataFiles, WithABadHeaderOrTrailingBytesAreRejected) {
     const std::string good = support::ReadText(Path("MapTree.dat"));
     const std::string start = "BasicData\\MapTree.datのファイルが破損しています/Start";
     const std::string end = "BasicData\\MapTree.datのファイルが破損しています/End";
-    std::string foreign = good, kind = good, newer = good;
-    foreign[0] = 'X';
-    kind[4] = 'M';
+    std::string wrongSignature = good, wrongKind = good, newer = good;
+    wrongSignature[0] = 'X';
+    wrongKind[4] = 'M';
     newer[6] = char(139);
-    for (const auto& bytes : {std::string(), good.substr(0, 15), foreign, kind}) {
+    for (const auto& bytes : {std::string(), good.substr(0, 15), wrongSignature, wrongKind}) {
         support::WriteText(Path("MapTree.dat"), bytes);
         EXPECT_EQ(LoadMapTree(data).GetError().text, start);
     }
@@ -95,16 +95,16 @@ TEST_F(DataFiles, InOtherCodePagesAreConverted) {
 }
 
 TEST_F(DataFiles, OldAndNewSavedStringsKeepTheirFormattingCodes) {
-    const std::string now = "\x01\x06\x02\x0E\x0F\x10\x01";  // a colour token
-    const std::string old = "\x01\x02\x0E\x0F\x10\x01";      // the same token before tokens had a length byte
+    const std::string current = "\x01\x06\x02\x0E\x0F\x10\x01";  // a colour token
+    const std::string old = "\x01\x02\x0E\x0F\x10\x01";          // the same token before tokens had a length byte
     const struct {
         int version;
         bool isUtf8;
         std::string stored;
     } cases[] = {{124, true, old + "日本"},
                  {124, false, old + "\x93\xFA\x96\x7B"},
-                 {125, true, now + "日本"},
-                 {125, false, now + "\x93\xFA\x96\x7B"}};
+                 {125, true, current + "日本"},
+                 {125, false, current + "\x93\xFA\x96\x7B"}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.version);
         SaveWriter writer;
@@ -113,7 +113,7 @@ TEST_F(DataFiles, OldAndNewSavedStringsKeepTheirFormattingCodes) {
         reader.decode = FindTextDecoder(c.version, c.isUtf8);
         std::string read;
         reader.Text16(read);
-        EXPECT_EQ(read, now + "日本");
+        EXPECT_EQ(read, current + "日本");
     }
 }
 
@@ -138,11 +138,11 @@ TEST_F(DataFiles, MapLoadErrorsGiveTheReason) {
 TEST_F(DataFiles, ACommonEventFileIsAddedToTheListOnce) {
     SaveRecord(Path("CommonEvent.dat"), 'C', CommonEventList{});
     ASSERT_TRUE(LoadCommonEvents(data));
-    const StartCondition inItsOwnGame = {StartCondition::Automatic, {{2000000, Compare::Equal, 0}}};
-    SaveRecord(Path("a.common"), 'E', CommonEvent{"A", inItsOwnGame, {}});
+    const StartCondition originalStart = {StartCondition::Automatic, {{2000000, Compare::Equal, 0}}};
+    SaveRecord(Path("a.common"), 'E', CommonEvent{"A", originalStart, {}});
     EXPECT_EQ(*LoadCommonEventFile(data, Path("a.common")), 1);
-    EXPECT_EQ(data.commonEvents[1].start.OfCommonEvent(), StartCondition::OnlyCalled);
-    EXPECT_TRUE(data.commonEvents[1].start.all.empty());
+    EXPECT_EQ(data.commonEvents[1].start.GetCommonEventTrigger(), StartCondition::OnlyCalled);
+    EXPECT_TRUE(data.commonEvents[1].start.conditions.empty());
     EXPECT_EQ(*LoadCommonEventFile(data, Path("x/..\\A.Common")), 1);
     EXPECT_EQ(FindCommonEvent(data, "A"), 1);
     EXPECT_EQ(FindCommonEvent(data, ""), -1);
@@ -165,7 +165,7 @@ TEST_F(DataFiles, BasicInfoSetsTheLanguageAndDataRules) {
     const struct {
         int characterSet, language;
         Language shown;
-        int index;
+        int loadedCharacterSet;
     } cases[] = {{1, 0, ja, 1}, {1, 1, en, 1}, {5, 0, en, 5}, {-3, 0, ja, 1}, {1, 9, en, 1}};
     BasicInfo basic;
     for (const auto& c : cases) {
@@ -174,7 +174,7 @@ TEST_F(DataFiles, BasicInfoSetsTheLanguageAndDataRules) {
         ASSERT_TRUE(SaveRecord(path, 'G', basic));
         ASSERT_TRUE(LoadBasicInfo(data, path));
         EXPECT_EQ(DisplayLanguage(), c.shown);
-        EXPECT_EQ(data.basic.settings[basic.CharacterSet], c.index);
+        EXPECT_EQ(data.basic.settings[basic.CharacterSet], c.loadedCharacterSet);
     }
     EXPECT_EQ(reports.Take(), "");  // a file without a version is not treated as too new
     EXPECT_FALSE(data.rules.scriptsFirst);

@@ -15,7 +15,7 @@ namespace fs = std::filesystem;
 class Paths : public testing::Test {
 protected:
     Reports reports;
-    const support::TemporaryFolder& folder = reports.home;
+    const support::TemporaryFolder& folder = reports.gameFolder;
 };
 
 TEST_F(Paths, WritesAreLimitedToSafeFilesInTheGameFolder) {
@@ -68,7 +68,7 @@ TEST_F(Paths, WritesAreLimitedToSafeFilesInTheGameFolder) {
 
 TEST_F(Paths, DataPathsCannotLeaveTheGame) {
     const support::TemporaryFolder outside;
-    const std::string data = folder / "Data/", beside = fs::path(outside.path).filename();
+    const std::string data = folder / "Data/", outsideName = fs::path(outside.path).filename();
     for (const auto& file : {outside / "photo.png", folder / "Shot.png", data + "Hero.png"})
         support::WriteText(file, "");
     fs::create_directory_symlink(outside.path, data + "Album");
@@ -81,10 +81,10 @@ TEST_F(Paths, DataPathsCannotLeaveTheGame) {
         fs::create_directory_symlink(deep, from + "Down");
     }
     fs::create_directory_symlink(outside.path, data + "Down/Down/Out");
-    const auto leads = [&data](std::string_view name) { return !DataPath(data, name).empty(); };
+    const auto isAllowed = [&data](std::string_view name) { return !DataPath(data, name).empty(); };
     const struct {
         std::string name;
-        bool leads;
+        bool isAllowed;
     } cases[] = {
         {"Hero.png", true},
         {"HERO.PNG", true},
@@ -93,36 +93,36 @@ TEST_F(Paths, DataPathsCannotLeaveTheGame) {
         {"..\\shot.png", true},
         {"x/../Hero.png", true},
         {"Twin.png", true},  // a link within the game
-        {"../../" + beside + "/photo.png", false},
-        {"..\\..\\" + beside + "\\PHOTO.png", false},
-        {"Missing/../../../" + beside + "/photo.png", false},
+        {"../../" + outsideName + "/photo.png", false},
+        {"..\\..\\" + outsideName + "\\PHOTO.png", false},
+        {"Missing/../../../" + outsideName + "/photo.png", false},
         {"Album/photo.png", false},
         {"album\\Missing.png", false},
         {"Photo.png", false},
         {"Photo.png .", false},  // trailing spaces and dots are ignored
         {"../Data/Photo.png", false},
         {"Down/Down/Out/photo.png", false},
-        {"../../" + beside + "/none.txt/../../" + fs::path(folder.path).filename().string() + "/Shot.png", false},
+        {"../../" + outsideName + "/none.txt/../../" + fs::path(folder.path).filename().string() + "/Shot.png", false},
         {"../../" + fs::path(folder.path).filename().string() + "x/a.png", false},  // only the prefix matches
     };
-    for (const auto& c : cases) EXPECT_EQ(leads(c.name), c.leads) << c.name;
+    for (const auto& c : cases) EXPECT_EQ(isAllowed(c.name), c.isAllowed) << c.name;
 
     fs::remove_all(data + "Down/" + deep.substr(0, 249));
     fs::remove_all(data);  // as in a packed game
-    EXPECT_TRUE(leads("Hero.png"));
-    EXPECT_TRUE(leads("../Shot.png"));
-    EXPECT_FALSE(leads("../../" + beside + "/photo.png"));
+    EXPECT_TRUE(isAllowed("Hero.png"));
+    EXPECT_TRUE(isAllowed("../Shot.png"));
+    EXPECT_FALSE(isAllowed("../../" + outsideName + "/photo.png"));
 
     fs::create_directory_symlink(outside.path, folder / "Data");  // the data folder is stored elsewhere
     EXPECT_TRUE(AllowDataFolder(data, false));
-    EXPECT_TRUE(leads("photo.png"));
+    EXPECT_TRUE(isAllowed("photo.png"));
     EXPECT_EQ(DataPath(data, "../Shot.png"), folder / "Shot.png");
-    EXPECT_FALSE(leads("./../" + beside + "x/photo.png"));
-    EXPECT_FALSE(leads("../../" + beside + "x/photo.png"));
+    EXPECT_FALSE(isAllowed("./../" + outsideName + "x/photo.png"));
+    EXPECT_FALSE(isAllowed("../../" + outsideName + "x/photo.png"));
 
     fs::create_directory_symlink("/", folder / "DATA");
     fs::remove(folder / "Data");  // as if by a script; the name now matches the other link
-    EXPECT_FALSE(leads("etc/passwd"));
+    EXPECT_FALSE(isAllowed("etc/passwd"));
 }
 
 // The write itself then fails and reports the real reason.

@@ -18,7 +18,7 @@ std::vector<uint8_t> Write(const T& record) {
 
 // Checks that a record survives a round trip, that every truncation is rejected and that corrupt bytes cause no crash.
 template <class T>
-void ReadCorrupt(const T& record) {
+void CheckReading(const T& record) {
     const std::vector<uint8_t> bytes = Write(record);
     T copy;
     SaveReader reader(bytes);
@@ -26,18 +26,18 @@ void ReadCorrupt(const T& record) {
     EXPECT_TRUE(reader.Ok() && !reader.Remaining());
     EXPECT_EQ(Write(copy), bytes);
     for (size_t size = 0; size < bytes.size(); ++size) {
-        SaveReader cut{std::span(bytes).first(size)};
+        SaveReader truncated{std::span(bytes).first(size)};
         T read;
-        cut(read);
-        EXPECT_FALSE(cut.Ok()) << size;
+        truncated(read);
+        EXPECT_FALSE(truncated.Ok()) << size;
     }
     for (size_t at = 0; at < bytes.size(); ++at)
         for (const int change : {0x01, 0x80, 0xFF}) {
             auto corrupt = bytes;
             corrupt[at] ^= uint8_t(change);
-            SaveReader any(corrupt);
+            SaveReader corruptReader(corrupt);
             T read;
-            any(read);
+            corruptReader(read);
         }
 }
 
@@ -47,8 +47,8 @@ const CommandList Script = std::make_shared<const std::vector<EventCommand>>(
     std::vector<EventCommand>{{{int(Code::Message)}, 0, {"Good morning!"}, {}}, {{int(Code::Route), -1}, 1, {}, Walk}});
 
 TEST(Records, SurviveARoundTripAndRejectTruncation) {
-    ReadCorrupt(*Script);
-    ReadCorrupt(CommonEvent{"Menu", {StartCondition::ParallelWhile, {{2000003, Compare::Less, 5}}}, Script});
+    CheckReading(*Script);
+    CheckReading(CommonEvent{"Menu", {StartCondition::ParallelWhile, {{2000003, Compare::Less, 5}}}, Script});
     MapData map;
     map.name = "Village";
     map.width = 3;
@@ -56,12 +56,12 @@ TEST(Records, SurviveARoundTripAndRejectTruncation) {
     map.layers.fill({1, 2, 3, 4, 5, MapData::EmptyCell});
     map.events = {std::make_shared<const MapEvent>(
         MapEvent{7, "Cat", 1, 1, {{.graphic = "Cat.png", .route = Walk, .commands = Script}}})};
-    ReadCorrupt(map);
-    ReadCorrupt(TileSet{.name = "Bay"});
-    ReadCorrupt(std::vector<TableContents>{{{1000, 2000, 1001}, {{"", {5, 7}, {"Lamp oil"}}, {"", {0, -1}, {""}}}}});
-    ReadCorrupt(
+    CheckReading(map);
+    CheckReading(TileSet{.name = "Bay"});
+    CheckReading(std::vector<TableContents>{{{1000, 2000, 1001}, {{"", {5, 7}, {"Lamp oil"}}, {"", {0, -1}, {""}}}}});
+    CheckReading(
         std::vector<TableDefinition>{{"Items", DataTable::OwnNames, 0, {"Lamp oil"}, {{"Price", 5}, {"Text", 0}}}});
-    ReadCorrupt(MapTreeNode{2, 0});
+    CheckReading(MapTreeNode{2, 0});
 }
 
 TEST(Records, InvalidMapsAreDetected) {
@@ -114,12 +114,12 @@ TEST(Archive, SkipsSizedBlocksOfAnUnexpectedLength) {
         SaveReader reader(writer.bytes);
         bool flag = false;
         int16_t small = 1;
-        int number = 1, behind = 0;
-        EXPECT_EQ(reader.Sized([&](auto& own) { own(flag, small, number); }), count == 3);
-        reader(behind);
+        int number = 1, following = 0;
+        EXPECT_EQ(reader.Section([&](auto& block) { block(flag, small, number); }), count == 3);
+        reader(following);
         EXPECT_EQ(std::tuple(flag, small, number), count == 3 ? std::tuple(true, 7, 7) : std::tuple(false, 1, 1));
         EXPECT_TRUE(reader.Ok());
-        EXPECT_EQ(behind, 5);
+        EXPECT_EQ(following, 5);
     }
 }
 
@@ -132,7 +132,7 @@ TEST(BasicInfo, ReadsShorterAndLongerLists) {
     BasicInfo basic;
     reader(basic);
     EXPECT_TRUE(reader.Ok() && !reader.Remaining());
-    EXPECT_EQ(basic.versionWord, 20001);
+    EXPECT_EQ(basic.editorVersion, 20001);
     EXPECT_EQ(basic.screenWidth, 4096);
     EXPECT_EQ(basic.screenHeight, 480);
     EXPECT_EQ(basic.dataVersion, 230);
@@ -144,12 +144,12 @@ TEST(BasicInfo, ReadsShorterAndLongerLists) {
     EXPECT_EQ(basic.settings[basic.AllowF12], 1);
     EXPECT_TRUE(basic.customTitle);
     EXPECT_EQ(basic.strings[basic.LoadingTemplate], "text");
-    ReadCorrupt(basic);
+    CheckReading(basic);
 }
 
 TEST(Mixing, ScramblesAsDocumented) {
     const struct {
-        std::vector<int> clear;
+        std::vector<int> plain;
         std::array<uint8_t, 3> seeds;
         std::vector<int> scrambled;
     } cases[] = {
@@ -160,11 +160,11 @@ TEST(Mixing, ScramblesAsDocumented) {
         {{}, {1, 2, 3}, {}},
     };
     for (const auto& c : cases) {
-        std::vector<uint8_t> bytes(c.clear.begin(), c.clear.end());
+        std::vector<uint8_t> bytes(c.plain.begin(), c.plain.end());
         ScrambleFileBuffer(std::as_writable_bytes(std::span(bytes)), c.seeds);
         EXPECT_EQ(std::vector<int>(bytes.begin(), bytes.end()), c.scrambled);
         ScrambleFileBuffer(std::as_writable_bytes(std::span(bytes)), c.seeds);
-        EXPECT_EQ(std::vector<int>(bytes.begin(), bytes.end()), c.clear);
+        EXPECT_EQ(std::vector<int>(bytes.begin(), bytes.end()), c.plain);
     }
 }
 

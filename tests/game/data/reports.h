@@ -18,13 +18,13 @@ inline bool IsAboutSlowFrame(const ErrorReport& report) {
 }
 
 struct Reports {
-    const support::TemporaryFolder home;
-    const std::string program = platform::ProgramPath();
+    const support::TemporaryFolder gameFolder;
+    const std::string programPath = platform::ProgramPath();
     std::vector<ErrorReport> all;
 
     Reports() {
-        support::WriteText(home / "varn", "");
-        platform::SetProgramPath(home / "varn");
+        support::WriteText(gameFolder / "varn", "");
+        platform::SetProgramPath(gameFolder / "varn");
         SetLanguage(Language::Japanese);
         SetErrorPresenter([this](const ErrorReport& report) {
             if (!IsAboutSlowFrame(report)) all.push_back(report);
@@ -32,7 +32,7 @@ struct Reports {
     }
     ~Reports() {
         library::AwaitWrites();
-        platform::SetProgramPath(program);
+        platform::SetProgramPath(programPath);
         SetErrorPresenter({});
         SetLanguage(Language::English);
     }

@@ -9,7 +9,7 @@ using namespace std::string_literals;
 
 TEST(Tokens, AreStrippedOrRestoredToCodes) {
     const struct {
-        std::string text, seen, asName;
+        std::string text, stripped, restored;
     } cases[] = {
         {"plain", "plain", "plain"},
         {"a\1\2\5b\1\5\3\x0E\x0F\1c", "abc", "a\\Ebc"},
@@ -22,9 +22,9 @@ TEST(Tokens, AreStrippedOrRestoredToCodes) {
         {"cut\1", "cut", "cut"},
     };
     for (const auto& c : cases) {
-        SCOPED_TRACE(c.seen);
-        EXPECT_EQ(StripTextTokens(c.text), c.seen);
-        EXPECT_EQ(RestoreEscapeCodes(c.text), c.asName);
+        SCOPED_TRACE(c.stripped);
+        EXPECT_EQ(StripTextTokens(c.text), c.stripped);
+        EXPECT_EQ(RestoreEscapeCodes(c.text), c.restored);
     }
 }
 

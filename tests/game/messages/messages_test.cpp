@@ -37,21 +37,21 @@ TEST_F(Messages, UseTheDisplayLanguage) {
 
 // Returns whether a message compiles with these argument types: it needs a catalogue row and matching placeholders.
 template <class... Values>
-constexpr bool Takes(auto text) {
+constexpr bool Compiles(auto text) {
     return requires { typename std::bool_constant<(TextWith<Values...>(text()), true)>; };
 }
 TEST_F(Messages, AreCheckedAtCompileTime) {
-    constexpr auto one = [] { return "*ERROR: Cannot find [%s]\n"; };
-    EXPECT_TRUE(Takes<std::string>(one));
-    EXPECT_FALSE(Takes<>(one));
-    EXPECT_FALSE(Takes<int>(one));
-    EXPECT_FALSE((Takes<std::string, int>(one)));
-    EXPECT_FALSE(Takes<>([] { return "Error "; }));
+    constexpr auto message = [] { return "*ERROR: Cannot find [%s]\n"; };
+    EXPECT_TRUE(Compiles<std::string>(message));
+    EXPECT_FALSE(Compiles<>(message));
+    EXPECT_FALSE(Compiles<int>(message));
+    EXPECT_FALSE((Compiles<std::string, int>(message)));
+    EXPECT_FALSE(Compiles<>([] { return "Error "; }));
 }
 
 // Both languages are formatted with the same arguments, so an English text may omit only trailing placeholders.
 TEST_F(Messages, HaveTheSamePlaceholdersInBothLanguages) {
-    const auto find = [](std::string_view text) {  // "%2d", "%I64d" and the like
+    const auto findPlaceholders = [](std::string_view text) {  // "%2d", "%I64d" and the like
         std::vector<std::string_view> found;
         for (size_t at = 0; (at = text.find('%', at)) != text.npos; ++at) {
             const size_t length =
@@ -63,8 +63,8 @@ TEST_F(Messages, HaveTheSamePlaceholdersInBothLanguages) {
     };
     for (const auto rows : std::initializer_list<std::span<const CatalogueRow>>{Catalogue, Unsaid})
         for (const CatalogueRow& row : rows) {
-            auto japanese = find(row.japanese);
-            const auto english = find(row.english);
+            auto japanese = findPlaceholders(row.japanese);
+            const auto english = findPlaceholders(row.english);
             ASSERT_LE(english.size(), japanese.size()) << row.japanese;
             japanese.resize(english.size());
             EXPECT_EQ(english, japanese) << row.japanese;

@@ -38,7 +38,7 @@ protected:
         }
         return game.downloads->progress.status;
     }
-    std::string Read(const char* file) { return support::ReadText(reports.home / file); }
+    std::string Read(const char* file) { return support::ReadText(reports.gameFolder / file); }
 
     std::map<std::string, std::string> pages = {
         {"/notes.txt", "content"},
@@ -58,9 +58,9 @@ TEST_F(Downloading, FilesStringsAndArchivesAreDownloaded) {
     pages["/12:30.txt"] = "lunch";
     EXPECT_EQ(Fetch({.url = "/12:30.txt", .target = "Get/"}), DownloadProgress::Done);
     EXPECT_EQ(Read("Get/12_30.txt"), "lunch");
-    EXPECT_EQ(Fetch({.url = "/notes.txt", .keepsFile = false, .text = TextIds}), DownloadProgress::Done);
+    EXPECT_EQ(Fetch({.url = "/notes.txt", .keepsFile = false, .textVariable = TextIds}), DownloadProgress::Done);
     EXPECT_EQ(Variables(game).Text(TextIds), "content");
-    EXPECT_FALSE(platform::FileExists(reports.home / "notes.txt"));
+    EXPECT_FALSE(platform::FileExists(reports.gameFolder / "notes.txt"));
     EXPECT_EQ(Fetch({.url = "/good.zip", .target = "Pack", .unzips = true}), DownloadProgress::Done);
     EXPECT_EQ(Read("Pack/a.txt") + Read("Pack/sub/b.txt"), "firstsecond");
     game.data.basic.settings[BasicInfo::CharacterSet] = 1;  // Japanese
@@ -93,15 +93,15 @@ TEST_F(Downloading, DownloadedSavesAreVisibleImmediately) {
     ASSERT_TRUE(WriteSaveFile(game, 1, "Save/Sent"));
     FinishSaves(game);
     pages["/saves.zip"] = support::MakeZip({{"Sent01.sav", Read("Save/Sent01.sav")}});
-    std::filesystem::remove(reports.home / "Save/Sent01.sav");
+    std::filesystem::remove(reports.gameFolder / "Save/Sent01.sav");
     EXPECT_FALSE(FindSave(game, 1, "Save/Sent"));
     EXPECT_EQ(Fetch({.url = "/saves.zip", .target = "save", .unzips = true}), DownloadProgress::Done);
     EXPECT_TRUE(FindSave(game, 1, "Save/Sent"));
 }
 
 TEST_F(Downloading, FailuresChangeNoFiles) {
-    support::WriteText(reports.home / "old.txt", "old");
-    platform::MakeFolders(reports.home / "Taken/notes.txt/inside");
+    support::WriteText(reports.gameFolder / "old.txt", "old");
+    platform::MakeFolders(reports.gameFolder / "Taken/notes.txt/inside");
     pages["/many.zip"] = support::MakeZip(std::vector<std::pair<std::string, std::string>>(10001, {"a.txt", ""}));
     pages["/hidden.zip"] = support::MakeZip({{"e.txt", "fifth"}, {".git/config", "[core]"}});
     const struct {
@@ -125,14 +125,14 @@ TEST_F(Downloading, FailuresChangeNoFiles) {
         EXPECT_EQ(game.downloads->progress.total, -1);
     }
     EXPECT_EQ(Read("old.txt"), "old");
-    EXPECT_FALSE(platform::FolderExists(reports.home / "Pack"));
-    EXPECT_FALSE(platform::FileExists(reports.home / "run.sh"));
+    EXPECT_FALSE(platform::FolderExists(reports.gameFolder / "Pack"));
+    EXPECT_FALSE(platform::FileExists(reports.gameFolder / "run.sh"));
 }
 
 TEST_F(Downloading, ARepeatedFailureIsReportedThreeTimes) {
-    for (int time = 1; time <= 4; ++time) {
+    for (int attempt = 1; attempt <= 4; ++attempt) {
         EXPECT_EQ(Fetch({.url = "/notes.txt", .target = "run.sh"}), DownloadProgress::Failed);
-        EXPECT_EQ(reports.Take().empty(), time > 3);
+        EXPECT_EQ(reports.Take().empty(), attempt > 3);
     }
 }
 
@@ -142,9 +142,9 @@ TEST_F(Downloading, AbortingStopsUnpackingALargeArchive) {
     pages["/large.zip"] = support::MakeZip(entries);
     ASSERT_TRUE(
         StartDownload(game, {.url = "http://" + server.Address() + "/large.zip", .target = "Pack/", .unzips = true}));
-    while (!platform::FileExists(reports.home / "Pack/0.txt")) std::this_thread::yield();
+    while (!platform::FileExists(reports.gameFolder / "Pack/0.txt")) std::this_thread::yield();
     AbortDownload(game);
-    EXPECT_LT(platform::ListFolder(reports.home / "Pack").size(), entries.size());
+    EXPECT_LT(platform::ListFolder(reports.gameFolder / "Pack").size(), entries.size());
 }
 
 TEST_F(Downloading, UnpackedSizeIsLimited) {
@@ -157,11 +157,11 @@ TEST_F(Downloading, UnpackedSizeIsLimited) {
 TEST_F(Downloading, WriteErrorsAreReportedAndKeepTheOldFile) {
     int failures = 0;
     for (int step = 1; step < 50; ++step) {
-        support::WriteText(reports.home / "notes.txt", "old");
+        support::WriteText(reports.gameFolder / "notes.txt", "old");
         game.now.reports = {};  // a repeated failure would no longer be reported
-        FailFileStep(step);
+        FailFileOperation(step);
         const int status = Fetch({.url = "/notes.txt"});
-        if (!FailFileStep(0)) break;
+        if (!FailFileOperation(0)) break;
         const bool failed = status == DownloadProgress::Failed;
         EXPECT_EQ(Read("notes.txt"), failed ? "old" : "content");
         EXPECT_EQ(!reports.Take().empty(), failed);

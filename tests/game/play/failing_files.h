@@ -3,7 +3,7 @@
 
 // Makes the `number`th file operation from now fail, once; 0 means none. Returns whether the failure requested by the
 // previous call has occurred.
-bool FailFileStep(int number);
+bool FailFileOperation(int number);
 
-void FillDisk(bool full);  // while full, every write to a file fails
-void HoldDisk(bool held);  // while held, fsync blocks
+void FillDisk(bool full);      // while full, every write to a file fails
+void StallDisk(bool stalled);  // while stalled, fsync blocks

@@ -35,12 +35,12 @@ using namespace varn;
 
 namespace {
 
-constexpr VariableId First = VariableIds;
+constexpr VariableId FirstVariable = VariableIds;
 
 class Saves : public SampleWorld {
 protected:
-    void Set(int value) { Variables(game).Put(First, value); }
-    int Get() { return Variables(game).Number(First); }
+    void Set(int value) { Variables(game).Put(FirstVariable, value); }
+    int Get() { return Variables(game).Number(FirstVariable); }
     bool Load(int slot) { return LoadSaveFile(game, slot, "Save/Data", LoadMode::Play); }
     bool Save(int slot) {  // saves and waits until the file is written
         const bool saved = WriteSaveFile(game, slot, "Save/Data");
@@ -59,7 +59,7 @@ protected:
         Change(slot, id, value);
         FinishSaves(game);
     }
-    std::string Path(int slot) { return reports.home / "Save/Data0" + std::to_string(slot) + ".sav"; }
+    std::string Path(int slot) { return reports.gameFolder / "Save/Data0" + std::to_string(slot) + ".sav"; }
 };
 
 // Starts the library in a hidden window, so that images and sounds can be loaded.
@@ -98,7 +98,7 @@ TEST_F(Saves, RestoreTheGame) {
 
     EXPECT_TRUE(Load(1));
     EXPECT_EQ(game.state.system.saveSlot, 1);
-    EXPECT_FALSE(game.state.system.holdsSave);
+    EXPECT_FALSE(game.state.system.isSavedGame);
     EXPECT_TRUE(game.run.mouse.allowed);
     EXPECT_EQ(Get(), 77);
     EXPECT_EQ(Variables(game).Text(TextIds), "灯台");
@@ -115,13 +115,13 @@ TEST_F(Saves, TheViewFollowsAHeroWhomAScriptMovedInTheSave) {
     game.now.transfer = {.map = 0, .x = 10, .y = 10};
     ChangeMap(game);
     Variables(game).Put(heroX, 25);
-    const int display = game.state.map.x.display;
+    const int display = game.state.map.x.viewPosition;
     EXPECT_GT(display, 0);
     Variables(game).Put(heroX, 5);
     EXPECT_TRUE(Save(1));
     WriteSaved(1, heroX, 25);
     EXPECT_TRUE(Load(1));
-    EXPECT_EQ(game.state.map.x.display, display);
+    EXPECT_EQ(game.state.map.x.viewPosition, display);
 }
 
 TEST_F(SavesWithMedia, LoadingResumesTheMusic) {
@@ -188,19 +188,19 @@ TEST_F(Saves, FromEarlierVersionsKeepTheirValues) {
     for (const SystemVariable& number : numbers)
         if (number.write) number.write(game.state, number.id - SystemVariableIds + 2);
     for (const auto& [id, value] : texts) FindSystemText(id)->write(game.state, value);
-    const VariableId own[] = {First + 3, EventSelfId(1, 9), CommonSelfId(0, 99)};
-    for (const VariableId id : own) Variables(game).Put(id, id / 7);
+    const VariableId gameVariables[] = {FirstVariable + 3, EventSelfId(1, 9), CommonSelfId(0, 99)};
+    for (const VariableId id : gameVariables) Variables(game).Put(id, id / 7);
     ASSERT_TRUE(Save(1));
     std::filesystem::copy_file(KEPT_SAVE, Path(2));
 
-    SavedGame *today = FindSave(game, 1, "Save/Data"), *kept = FindSave(game, 2, "Save/Data");
-    ASSERT_TRUE(today && kept) << reports.Take();
-    for (const VariableId id : own) EXPECT_EQ(ReadSaved(1, id), id / 7);
-    for (const VariableId id : own) EXPECT_EQ(ReadSaved(2, id), id / 7);
+    SavedGame *newSave = FindSave(game, 1, "Save/Data"), *oldSave = FindSave(game, 2, "Save/Data");
+    ASSERT_TRUE(newSave && oldSave) << reports.Take();
+    for (const VariableId id : gameVariables) EXPECT_EQ(ReadSaved(1, id), id / 7);
+    for (const VariableId id : gameVariables) EXPECT_EQ(ReadSaved(2, id), id / 7);
     for (const SystemVariable& number : numbers)
-        EXPECT_TRUE(!number.write || number.read(game, *kept) == number.read(game, *today)) << number.name;
+        EXPECT_TRUE(!number.write || number.read(game, *oldSave) == number.read(game, *newSave)) << number.name;
     for (const auto& [id, value] : texts)
-        EXPECT_EQ(FindSystemText(id)->read(game, *kept), FindSystemText(id)->read(game, *today)) << value;
+        EXPECT_EQ(FindSystemText(id)->read(game, *oldSave), FindSystemText(id)->read(game, *newSave)) << value;
 }
 
 // A replay repeats everything the player did, but their saves may have progressed since it was recorded.
@@ -211,7 +211,7 @@ TEST_F(Saves, AreNotWrittenDuringAReplay) {
     game.state.replay.playing = true;
     Set(2);
     EXPECT_TRUE(Save(1));
-    WriteSaved(1, First, 3);
+    WriteSaved(1, FirstVariable, 3);
     EXPECT_TRUE(support::ReadText(Path(1)) == before);
 }
 
@@ -222,18 +222,18 @@ TEST_F(Saves, NeverBlockTheGame) {
     ASSERT_TRUE(Save(1));
     const std::string old = support::ReadText(Path(1));
     const auto countFiles = [&] {  // includes temporary files
-        return std::distance(std::filesystem::directory_iterator(reports.home / "Save"), {});
+        return std::distance(std::filesystem::directory_iterator(reports.gameFolder / "Save"), {});
     };
-    HoldDisk(true);
+    StallDisk(true);
     Set(2);
     EXPECT_TRUE(WriteSaveFile(game, 1, "Save/Data"));
     EXPECT_EQ(countFiles(), 2);
-    EXPECT_EQ(ReadSaved(1, First), 2);
-    for (int i = 1; i <= 10; ++i) Change(1, First + i, i);
+    EXPECT_EQ(ReadSaved(1, FirstVariable), 2);
+    for (int i = 1; i <= 10; ++i) Change(1, FirstVariable + i, i);
     EXPECT_EQ(countFiles(), 2);
     UpdateSaves(game);
     EXPECT_EQ(countFiles(), 3);  // ten variables, one file
-    for (int i = 1; i <= 10; ++i) Change(1, First + i, 10 * i);
+    for (int i = 1; i <= 10; ++i) Change(1, FirstVariable + i, 10 * i);
     UpdateSaves(game);
     EXPECT_EQ(countFiles(), 3);  // later changes don't queue another file
     EXPECT_EQ(support::ReadText(Path(1)), old);
@@ -241,13 +241,13 @@ TEST_F(Saves, NeverBlockTheGame) {
     EXPECT_TRUE(Load(1));
     EXPECT_EQ(Get(), 2);
 
-    HoldDisk(false);
+    StallDisk(false);
     FinishSaves(game);
     EXPECT_EQ(countFiles(), 1);
     EXPECT_NE(support::ReadText(Path(1)), old);
     game.now.saves.clear();
-    EXPECT_EQ(ReadSaved(1, First), 2);
-    EXPECT_EQ(ReadSaved(1, First + 10), 100);
+    EXPECT_EQ(ReadSaved(1, FirstVariable), 2);
+    EXPECT_EQ(ReadSaved(1, FirstVariable + 10), 100);
     EXPECT_EQ(reports.Take(), "");
 }
 
@@ -257,22 +257,22 @@ TEST_F(Saves, ThatFailInTheBackgroundAreReportedAndDiscarded) {
     const std::string old = support::ReadText(Path(1));
     const std::function<void()> writes[] = {
         [&] { EXPECT_TRUE(WriteSaveFile(game, 1, "Save/Data")); },
-        [&] { Change(1, First, 2); },
+        [&] { Change(1, FirstVariable, 2); },
     };
     for (const auto& write : writes) {
-        HoldDisk(true);
+        StallDisk(true);
         Set(2);
         write();
         UpdateSaves(game);
-        EXPECT_EQ(ReadSaved(1, First), 2);
+        EXPECT_EQ(ReadSaved(1, FirstVariable), 2);
         EXPECT_EQ(reports.Take(), "");
-        FailFileStep(1);
-        HoldDisk(false);
+        FailFileOperation(1);
+        StallDisk(false);
         library::AwaitWrites();
-        EXPECT_TRUE(FailFileStep(0));
+        EXPECT_TRUE(FailFileOperation(0));
         UpdateSaves(game);
         EXPECT_NE(reports.Take().find("保存できませんでした"), std::string::npos);
-        EXPECT_EQ(ReadSaved(1, First), 1);
+        EXPECT_EQ(ReadSaved(1, FirstVariable), 1);
         EXPECT_EQ(support::ReadText(Path(1)), old);
     }
 }
@@ -282,11 +282,11 @@ TEST_F(Saves, AreWrittenBeforeTheProgramExits) {
     Set(1);
     ASSERT_TRUE(Save(1));
     int value = 1;
-    for (const auto leave : {std::exit, std::quick_exit}) {
+    for (const auto exitProgram : {std::exit, std::quick_exit}) {
         Set(++value);
-        EXPECT_EXIT((WriteSaveFile(game, 1, "Save/Data"), leave(0)), testing::ExitedWithCode(0), "");
+        EXPECT_EXIT((WriteSaveFile(game, 1, "Save/Data"), exitProgram(0)), testing::ExitedWithCode(0), "");
         game.now.saves.clear();
-        EXPECT_EQ(ReadSaved(1, First), value);
+        EXPECT_EQ(ReadSaved(1, FirstVariable), value);
     }
 }
 
@@ -299,13 +299,13 @@ TEST_F(Saves, AreAwaitedBeforeADeleteAndWhenAHundredArePending) {
         },
         [&] { EXPECT_TRUE(WriteSaveFile(game, 2, "Save/Data") && DeleteGameFile(game, "Save/Data01.sav")); },
     };
-    for (const auto& play : cases) {
-        HoldDisk(true);
-        const auto playing = std::async(std::launch::async, play);
-        EXPECT_EQ(playing.wait_for(std::chrono::seconds(2)), std::future_status::timeout);
+    for (const auto& action : cases) {
+        StallDisk(true);
+        const auto pending = std::async(std::launch::async, action);
+        EXPECT_EQ(pending.wait_for(std::chrono::seconds(2)), std::future_status::timeout);
         EXPECT_TRUE(platform::FileExists(Path(1)));
-        HoldDisk(false);
-        playing.wait();
+        StallDisk(false);
+        pending.wait();
         FinishSaves(game);
     }
     EXPECT_EQ(reports.Take(), "");
@@ -314,7 +314,7 @@ TEST_F(Saves, AreAwaitedBeforeADeleteAndWhenAHundredArePending) {
 // A disk may accept a save and reject it only when it is flushed. The save that it would replace is then the last one.
 TEST_F(Saves, AreNotDeletedIfTheirReplacementFails) {
     ASSERT_TRUE(Save(1));
-    Change(2, First, 77);  // a script moves a variable to another save
+    Change(2, FirstVariable, 77);  // a script moves a variable to another save
     FillDisk(true);
     AwaitGameFile(game, "Save/Data02.sav");  // and checks whether the file exists
     EXPECT_FALSE(DeleteGameFile(game, "Save/Data01.png"));
@@ -322,12 +322,12 @@ TEST_F(Saves, AreNotDeletedIfTheirReplacementFails) {
     FillDisk(false);
     EXPECT_NE(reports.Take(), "");
 
-    HoldDisk(true);
+    StallDisk(true);
     EXPECT_TRUE(WriteSaveFile(game, 2, "Save/Data"));
-    FailFileStep(1);
-    HoldDisk(false);
+    FailFileOperation(1);
+    StallDisk(false);
     EXPECT_FALSE(DeleteGameFile(game, "Save/Data01.sav"));
-    EXPECT_TRUE(FailFileStep(0));
+    EXPECT_TRUE(FailFileOperation(0));
     EXPECT_TRUE(platform::FileExists(Path(1)));
     EXPECT_NE(reports.Take(), "");
     game.now.failedSaves.clear();  // the frame ends
@@ -339,29 +339,29 @@ TEST_F(Saves, CanBeDeletedOnAFullDiskEvenIfAVariableWasJustWritten) {
     ASSERT_TRUE(Save(1));
     FillDisk(true);
     for (const int slot : {1, 2}) {  // the second save exists only in memory
-        Change(slot, First, 5);
+        Change(slot, FirstVariable, 5);
         EXPECT_TRUE(DeleteGameFile(game, "save\\data0" + std::to_string(slot) + ".SAV"));
-        EXPECT_EQ(ReadSaved(slot, First), 0);
+        EXPECT_EQ(ReadSaved(slot, FirstVariable), 0);
     }
     FillDisk(false);
     FinishSaves(game);
-    EXPECT_TRUE(platform::ListFolder(reports.home / "Save").empty());
+    EXPECT_TRUE(platform::ListFolder(reports.gameFolder / "Save").empty());
     EXPECT_EQ(reports.Take(), "");
 
     ASSERT_TRUE(Save(1));
-    HoldDisk(true);
+    StallDisk(true);
     EXPECT_TRUE(WriteSaveFile(game, 1, "Save/Data"));
-    FailFileStep(1);
-    HoldDisk(false);
+    FailFileOperation(1);
+    StallDisk(false);
     EXPECT_TRUE(DeleteGameFile(game, "Save/Data01.sav"));
-    EXPECT_TRUE(FailFileStep(0));
+    EXPECT_TRUE(FailFileOperation(0));
     EXPECT_FALSE(platform::FileExists(Path(1)));
 }
 
 TEST_F(Saves, ThatCannotBeDeletedKeepTheirChanges) {
     ASSERT_TRUE(Save(1));
-    Change(1, First, 5);
-    Change(2, First, 5);
+    Change(1, FirstVariable, 5);
+    Change(2, FirstVariable, 5);
     FillDisk(true);
     EXPECT_FALSE(DeleteGameFile(game, "Save/Data01.sav"));
     FillDisk(false);
@@ -369,21 +369,21 @@ TEST_F(Saves, ThatCannotBeDeletedKeepTheirChanges) {
         FinishSaves(game);
         game.now.saves.clear();
         game.now.failedSaves.clear();  // the frame ends
-        EXPECT_EQ(ReadSaved(1, First), value);
+        EXPECT_EQ(ReadSaved(1, FirstVariable), value);
     };
     expectSaved(5);
 
     int failures = 0;
     for (int step = 1; step < 50; ++step) {
         SCOPED_TRACE(step);
-        HoldDisk(true);
-        Change(1, First, 100 + step);
+        StallDisk(true);
+        Change(1, FirstVariable, 100 + step);
         UpdateSaves(game);  // this write may fail in the background
-        Change(1, First, step);
-        FailFileStep(step);
-        HoldDisk(false);
+        Change(1, FirstVariable, step);
+        FailFileOperation(step);
+        StallDisk(false);
         const bool deleted = bool(DeleteGameFile(game, "Save/Data01.sav"));
-        const bool failed = FailFileStep(0);
+        const bool failed = FailFileOperation(0);
         failures += !deleted;
         expectSaved(deleted ? 0 : step);
         if (!failed) break;  // every step has been tried
@@ -394,10 +394,10 @@ TEST_F(Saves, ThatCannotBeDeletedKeepTheirChanges) {
 
 // Stopping a download can replace a save that a script has changed in the same frame.
 TEST_F(Saves, ThatWereReplacedAreNotWritten) {
-    Change(1, First, 5);
+    Change(1, FirstVariable, 5);
     support::WriteText(Path(1), "downloaded");
     InvalidateFiles(game, {"Save/Data01.sav"});
-    EXPECT_EQ(ReadSaved(1, First), 0);
+    EXPECT_EQ(ReadSaved(1, FirstVariable), 0);
     EXPECT_NE(reports.Take(), "");
     FinishSaves(game);
     EXPECT_EQ(support::ReadText(Path(1)), "downloaded");
@@ -408,14 +408,14 @@ TEST_F(Saves, InALinkedFolderAreIgnoredAndSavingReportsAnError) {
     const support::TemporaryFolder outside;
     Set(7);
     ASSERT_TRUE(Save(1));
-    std::filesystem::rename(reports.home / "Save", outside / "Save");
-    std::filesystem::create_directory_symlink(outside / "Save", reports.home / "Save");
-    EXPECT_EQ(ReadSaved(1, First), 0);
+    std::filesystem::rename(reports.gameFolder / "Save", outside / "Save");
+    std::filesystem::create_directory_symlink(outside / "Save", reports.gameFolder / "Save");
+    EXPECT_EQ(ReadSaved(1, FirstVariable), 0);
     EXPECT_FALSE(Load(1));
     EXPECT_EQ(reports.Take(), "");
     EXPECT_FALSE(Save(1));
     EXPECT_NE(reports.Take().find(Path(1)), std::string::npos);
-    for (int i = 0; i < 100; ++i) WriteSaved(1, First + i, 8);
+    for (int i = 0; i < 100; ++i) WriteSaved(1, FirstVariable + i, 8);
     EXPECT_LE(reports.all.size(), 3u) << "a loop must not show an error for every variable";
     EXPECT_NE(reports.Take().find(Path(1)), std::string::npos);
 }
@@ -427,58 +427,58 @@ TEST_F(Saves, StayAccessibleWhileBeingMovedIntoPlace) {
         ASSERT_TRUE(WriteSaveFile(game, 0, file));
         do {
             ASSERT_TRUE(MayScriptsWrite(file));
-        } while (library::FindUnfinished(GamePath() + file));
+        } while (library::FindPendingWrite(GamePath() + file));
     }
 }
 
 TEST_F(Saves, AreDistinguishedInAFolderWhoseNameIsNotUtf8) {
-    support::WriteText(reports.home / "\x83\x51\x81\x5B\x83\x80/varn", "");
-    platform::SetProgramPath(reports.home / "\x83\x51\x81\x5B\x83\x80/varn");
+    support::WriteText(reports.gameFolder / "\x83\x51\x81\x5B\x83\x80/varn", "");
+    platform::SetProgramPath(reports.gameFolder / "\x83\x51\x81\x5B\x83\x80/varn");
     ASSERT_TRUE(WriteSaveFile(game, 0, "記録１.sav"));
     EXPECT_TRUE(FindSave(game, 0, "記録１.SAV"));
     EXPECT_FALSE(FindSave(game, 0, "記録２.sav"));
 }
 
 TEST_F(Saves, AllowReadingAndWritingSingleVariables) {
-    constexpr VariableId holdsSave = system_id::HoldsSave;
+    constexpr VariableId holdsSave = system_id::IsSavedGame;
     EXPECT_EQ(ReadSaved(3, holdsSave), 0);
-    WriteSaved(3, First, 42);
-    EXPECT_EQ(ReadSaved(3, First), 42);
+    WriteSaved(3, FirstVariable, 42);
+    EXPECT_EQ(ReadSaved(3, FirstVariable), 42);
     EXPECT_EQ(ReadSaved(3, holdsSave), 1);
     EXPECT_EQ(Get(), 0);
     game.now.saves.clear();  // forces a read from the file
-    EXPECT_EQ(ReadSaved(3, First), 42);
+    EXPECT_EQ(ReadSaved(3, FirstVariable), 42);
     EXPECT_EQ(reports.Take(), "");
 }
 
 TEST_F(Saves, ThatOnlyHoldVariablesCannotBeLoaded) {
-    WriteSaved(3, First, 42);
+    WriteSaved(3, FirstVariable, 42);
     EXPECT_EQ(Variables(game, *FindSave(game, 3, "Save/Data")).Text(system_id::MapName), "");  // how menus detect them
     Set(1);
     EXPECT_FALSE(Load(3));
     EXPECT_EQ(reports.Take(), "このセーブデータには変数だけがあり、続きから遊ぶことはできません");
     EXPECT_EQ(Get(), 1);
-    EXPECT_EQ(ReadSaved(3, First), 42);
+    EXPECT_EQ(ReadSaved(3, FirstVariable), 42);
 }
 
 TEST_F(Saves, RejectNegativeSlots) {  // a menu passes -1 if nothing was selected
     EXPECT_FALSE(Save(-1));
-    WriteSaved(-1, First, 42);
+    WriteSaved(-1, FirstVariable, 42);
     EXPECT_FALSE(Load(-1));
-    EXPECT_TRUE(platform::ListFolder(reports.home / "Save").empty());
+    EXPECT_TRUE(platform::ListFolder(reports.gameFolder / "Save").empty());
 }
 
 TEST_F(Saves, KeepEverythingElseWhenAVariableIsWritten) {
     Set(77);
     ASSERT_TRUE(Save(1));
     Set(78);
-    WriteSaved(1, First + 1, 5);
-    const VariableId ofLastEvent = CommonSelfIds + 100 * (int(data.commonEvents.size()) - 1);
-    WriteSaved(1, ofLastEvent, 6);
+    WriteSaved(1, FirstVariable + 1, 5);
+    const VariableId lastEventVariable = CommonSelfIds + 100 * (int(data.commonEvents.size()) - 1);
+    WriteSaved(1, lastEventVariable, 6);
     ASSERT_TRUE(Load(1));
-    EXPECT_EQ(Variables(game).Number(ofLastEvent), 6);
+    EXPECT_EQ(Variables(game).Number(lastEventVariable), 6);
     EXPECT_EQ(Get(), 77);
-    EXPECT_EQ(Variables(game).Number(First + 1), 5);
+    EXPECT_EQ(Variables(game).Number(FirstVariable + 1), 5);
 
     // Whichever step fails, the save is never replaced by a new game, and a failure to store the variable is reported.
     const std::string saved = support::ReadText(Path(1));
@@ -487,33 +487,33 @@ TEST_F(Saves, KeepEverythingElseWhenAVariableIsWritten) {
         SCOPED_TRACE(step);
         support::WriteText(Path(1), saved);
         game.now.saves.clear();
-        FailFileStep(step);
-        WriteSaved(1, First + 1, 6);
-        if (!FailFileStep(0)) break;  // every step has been tried
-        const bool kept = reports.Take().empty();
-        failures += !kept;
-        EXPECT_EQ(support::ReadText(Path(1)) == saved, !kept);
+        FailFileOperation(step);
+        WriteSaved(1, FirstVariable + 1, 6);
+        if (!FailFileOperation(0)) break;  // every step has been tried
+        const bool isStored = reports.Take().empty();
+        failures += !isStored;
+        EXPECT_EQ(support::ReadText(Path(1)) == saved, !isStored);
         for (int i = 0; i < 2; ++i, game.now.saves.clear()) {  // from memory, then from the file
-            EXPECT_EQ(ReadSaved(1, First), 77);
-            EXPECT_EQ(ReadSaved(1, First + 1), kept ? 6 : 5);
+            EXPECT_EQ(ReadSaved(1, FirstVariable), 77);
+            EXPECT_EQ(ReadSaved(1, FirstVariable + 1), isStored ? 6 : 5);
         }
     }
     EXPECT_GE(failures, 5);
     support::WriteText(Path(1), saved);
     game.now.saves.clear();
     game.state.replay.playing = true;  // a replay's writes already happened when it was recorded
-    WriteSaved(1, First + 1, 6);
+    WriteSaved(1, FirstVariable + 1, 6);
     EXPECT_EQ(support::ReadText(Path(1)), saved);
 }
 
 TEST_F(Saves, ThatAreUnusableLeaveTheGameUnchanged) {
     Set(1);
     ASSERT_TRUE(Save(1));
-    const std::string sound = support::ReadText(Path(1));
-    const auto clear = [&] {  // returns the save without scrambling; such a file has no checksum
-        std::string bytes = sound;
+    const std::string intact = support::ReadText(Path(1));
+    const auto unscrambled = [&] {  // returns the save without scrambling; such a file has no checksum
+        std::string bytes = intact;
         ScrambleFileBuffer(std::as_writable_bytes(std::span(bytes)).subspan(20),
-                           {uint8_t(sound[0]), uint8_t(sound[3]), uint8_t(sound[9])});
+                           {uint8_t(intact[0]), uint8_t(intact[3]), uint8_t(intact[9])});
         bytes[0] = bytes[3] = bytes[9] = 0;
         return bytes;
     };
@@ -525,13 +525,13 @@ TEST_F(Saves, ThatAreUnusableLeaveTheGameUnchanged) {
         const char* reported;
         const char* newName;
     } cases[] = {
-        {"one wrong byte", with(sound, sound.size() / 2, char(sound[sound.size() / 2] + 1)), "破損している可能性",
+        {"one wrong byte", with(intact, intact.size() / 2, char(intact[intact.size() / 2] + 1)), "破損している可能性",
          ".broken"},
-        {"truncated", clear().substr(0, sound.size() / 2), "破損しています", ".broken"},
+        {"truncated", unscrambled().substr(0, intact.size() / 2), "破損しています", ".broken"},
         {"empty", "", "破損しています", ".broken"},
-        {"trailing bytes", clear() + std::string(300, 'x'), "破損しています", ".broken"},
-        {"another game", with(clear(), 25, '!'), "異なるゲーム", ".anotherGame"},
-        {"a newer program", with(clear(), version, char(200)), "新しいバージョン", ".anotherGame"},
+        {"trailing bytes", unscrambled() + std::string(300, 'x'), "破損しています", ".broken"},
+        {"another game", with(unscrambled(), 25, '!'), "異なるゲーム", ".anotherGame"},
+        {"a newer program", with(unscrambled(), version, char(200)), "新しいバージョン", ".anotherGame"},
     };
     Set(2);
     const int map = game.state.map.id;
@@ -548,9 +548,9 @@ TEST_F(Saves, ThatAreUnusableLeaveTheGameUnchanged) {
         EXPECT_EQ(support::ReadText(Path(1) + c.newName), c.bytes);
         std::filesystem::remove(Path(1) + c.newName);
     }
-    support::WriteText(Path(1), clear());
+    support::WriteText(Path(1), unscrambled());
     EXPECT_TRUE(Load(1));
-    support::WriteText(Path(1), sound + std::string(199, 'x'));  // some ways of copying files add padding
+    support::WriteText(Path(1), intact + std::string(199, 'x'));  // some ways of copying files add padding
     EXPECT_TRUE(Load(1));
     EXPECT_FALSE(WriteSaveFile(game, 0, "../outside.sav"));
     EXPECT_FALSE(WriteSaveFile(game, 1, "../outside"));
@@ -559,35 +559,35 @@ TEST_F(Saves, ThatAreUnusableLeaveTheGameUnchanged) {
 // A menu that lists all saves reads each of them, which must not rename any.
 TEST_F(Saves, ThatAreUnusableAreRenamedOnlyWhenTheirSlotIsWritten) {
     ASSERT_TRUE(Save(1));
-    const std::string sound = support::ReadText(Path(1));
-    std::string corrupt = sound;
+    const std::string intact = support::ReadText(Path(1));
+    std::string corrupt = intact;
     corrupt[100] ^= 1;
     std::string& title = data.basic.strings[BasicInfo::Title];
-    const std::string ours = std::exchange(title, "Another");
+    const std::string ourTitle = std::exchange(title, "Another");
     ASSERT_TRUE(Save(1));  // overwrites another game's save
     const std::string foreign = support::ReadText(Path(1));
-    EXPECT_EQ(support::ReadText(Path(1) + ".anotherGame"), sound);
+    EXPECT_EQ(support::ReadText(Path(1) + ".anotherGame"), intact);
     std::filesystem::remove(Path(1) + ".anotherGame");
-    title = ours;
+    title = ourTitle;
     reports.Take();
 
     const struct {
         const std::string& bytes;
-        const char* ending;
+        const char* extension;
     } cases[] = {{corrupt, ".broken"}, {foreign, ".anotherGame"}};
     for (const auto& c : cases) {
-        SCOPED_TRACE(c.ending);
+        SCOPED_TRACE(c.extension);
         support::WriteText(Path(1), c.bytes);
         game.now.saves.clear();
-        EXPECT_EQ(ReadSaved(1, First), 0);
+        EXPECT_EQ(ReadSaved(1, FirstVariable), 0);
         EXPECT_FALSE(FindSave(game, 1, "Save/Data"));
         EXPECT_EQ(reports.all.size(), 1u);
         EXPECT_EQ(reports.Take().find("変更"), std::string::npos);
         EXPECT_EQ(support::ReadText(Path(1)), c.bytes);
 
-        WriteSaved(1, First, 5);
-        EXPECT_EQ(ReadSaved(1, First), 5);
-        EXPECT_EQ(support::ReadText(Path(1) + c.ending), c.bytes);
+        WriteSaved(1, FirstVariable, 5);
+        EXPECT_EQ(ReadSaved(1, FirstVariable), 5);
+        EXPECT_EQ(support::ReadText(Path(1) + c.extension), c.bytes);
         EXPECT_NE(reports.Take(), "");
     }
 }
@@ -595,27 +595,27 @@ TEST_F(Saves, ThatAreUnusableAreRenamedOnlyWhenTheirSlotIsWritten) {
 // Entries were moved, the author added a field, and a common event was loaded from its own file.
 TEST_F(Saves, AdaptToTheGameThatLoadsThem) {
     for (const char* name : {"DataBase", "CDataBase", "SysDataBase", "CommonEvent", "Game", "TileSetData"})
-        for (const char* ending : {".dat", ".project"}) {
-            const std::string file = std::string("BasicData/") + name + ending;
+        for (const char* extension : {".dat", ".project"}) {
+            const std::string file = std::string("BasicData/") + name + extension;
             if (platform::FileExists(data.folder + file))
-                support::WriteText(reports.home / "Data/" + file, support::ReadText(data.folder + file));
+                support::WriteText(reports.gameFolder / "Data/" + file, support::ReadText(data.folder + file));
         }
-    std::filesystem::copy(data.folder + "Maps", reports.home / "Data/Maps");
-    data.folder = game.run.start.dataFolder = reports.home / "Data/";
+    std::filesystem::copy(data.folder + "Maps", reports.gameFolder / "Data/Maps");
+    data.folder = game.run.start.dataFolder = reports.gameFolder / "Data/";
     Database& database = game.state.changeable;
     const int entries = database[0].Count();
     DataTable& table = database.Edit(0);
     table.naming = DataTable::OwnNames;
     ASSERT_TRUE(table.Insert(0, 2));
     table.entries[2].name = "moved";
-    support::WriteText(reports.home / "A.common", "");
-    ASSERT_TRUE(SaveRecord(reports.home / "A.common", 'E', CommonEvent{"A", {}, {}}));
-    const int event = *LoadCommonEventFile(data, reports.home / "A.common");
+    support::WriteText(reports.gameFolder / "A.common", "");
+    ASSERT_TRUE(SaveRecord(reports.gameFolder / "A.common", 'E', CommonEvent{"A", {}, {}}));
+    const int event = *LoadCommonEventFile(data, reports.gameFolder / "A.common");
     CompileCommonEvents(game);
-    const VariableId own = CommonSelfIds + 100 * event;
-    Variables(game).Put(own, 7);
+    const VariableId selfVariable = CommonSelfIds + 100 * event;
+    Variables(game).Put(selfVariable, 7);
     ASSERT_TRUE(Save(1));
-    EXPECT_EQ(Variables(game).Number(own), 7);
+    EXPECT_EQ(Variables(game).Number(selfVariable), 7);
 
     Database changed = *data.databases[Database::Changeable];
     changed.Edit(0).naming = DataTable::OwnNames;
@@ -623,12 +623,12 @@ TEST_F(Saves, AdaptToTheGameThatLoadsThem) {
     ASSERT_TRUE(SaveDatabase(data.folder + "BasicData/CDataBase", changed));
     game.run.start.testPlay = false;
     ASSERT_TRUE(Load(1));
-    EXPECT_EQ(Variables(game).Number(own), 0);
+    EXPECT_EQ(Variables(game).Number(selfVariable), 0);
     game.run.start.testPlay = true;
     ASSERT_TRUE(Load(1));
     EXPECT_EQ(database[0].Count(), entries + 2);
     EXPECT_EQ(GetNumber(database, {0, 2, database[0].FindField("New")}), 9);
-    EXPECT_EQ(FindEntry(NameDatabases(game), database, 0, "moved"), 2);
+    EXPECT_EQ(FindEntry(GetNameDatabases(game), database, 0, "moved"), 2);
     EXPECT_EQ(reports.Take(), "");
 }
 
@@ -642,9 +642,9 @@ TEST_F(Saves, AndOtherFilesSurviveWriteErrors) {
         std::function<bool()> write;
     } files[] = {
         {"save", Path(1), [&] { return Save(1) && reports.all.empty(); }},
-        {"settings", reports.home / "Game.ini", [&] { return game.run.settingsFile.Write(game.run.settings); }},
-        {"picture", reports.home / "Shot.png",
-         [&] { return bool(library::WritePNG(reports.home / "Shot.png", picture, 6)); }},
+        {"settings", reports.gameFolder / "Game.ini", [&] { return game.run.settingsFile.Write(game.run.settings); }},
+        {"picture", reports.gameFolder / "Shot.png",
+         [&] { return bool(library::WritePNG(reports.gameFolder / "Shot.png", picture, 6)); }},
     };
     for (const auto& file : files) {
         SCOPED_TRACE(file.what);
@@ -652,10 +652,10 @@ TEST_F(Saves, AndOtherFilesSurviveWriteErrors) {
         int failures = 0;
         for (int step = 1; step < 50; ++step) {
             const std::string old = support::ReadText(file.path);
-            FailFileStep(step);
+            FailFileOperation(step);
             const bool written = file.write();
-            if (!FailFileStep(0)) break;  // every step has been tried
-            if (written) continue;        // the failed step was not essential
+            if (!FailFileOperation(0)) break;  // every step has been tried
+            if (written) continue;             // the failed step was not essential
             ++failures;
             EXPECT_EQ(support::ReadText(file.path), old);
             EXPECT_EQ(reports.Take().empty(), &file == &files[2] || (&file == &files[1] && failures > 1));
@@ -666,22 +666,22 @@ TEST_F(Saves, AndOtherFilesSurviveWriteErrors) {
 }
 
 TEST_F(Saves, AndSettingsReportAFullDisk) {
-    const auto saysFull = [&] { return reports.Take().find("容量が足りません") != std::string::npos; };
+    const auto reportedFullDisk = [&] { return reports.Take().find("容量が足りません") != std::string::npos; };
     FillDisk(true);
     for (int i = 0; i < 5; ++i) {
         EXPECT_FALSE(Save(1));
-        EXPECT_TRUE(saysFull());
+        EXPECT_TRUE(reportedFullDisk());
     }
-    for (int i = 0; i < 100; ++i) WriteSaved(1, First, i);
+    for (int i = 0; i < 100; ++i) WriteSaved(1, FirstVariable, i);
     EXPECT_LE(reports.all.size(), 3u) << "a script may change a variable of a save in every frame";
-    EXPECT_TRUE(saysFull());
+    EXPECT_TRUE(reportedFullDisk());
     EXPECT_FALSE(game.run.settingsFile.Write(game.run.settings));
-    EXPECT_TRUE(saysFull());
+    EXPECT_TRUE(reportedFullDisk());
     FillDisk(false);
-    std::filesystem::remove_all(reports.home.path);  // as if the game's USB stick were unplugged
+    std::filesystem::remove_all(reports.gameFolder.path);  // as if the game's USB stick were unplugged
     EXPECT_FALSE(Save(1));
     EXPECT_EQ(reports.all.size(), 1u);
-    EXPECT_FALSE(saysFull());
+    EXPECT_FALSE(reportedFullDisk());
 }
 
 TEST_F(Saves, AreUnchangedAfterAReadError) {
@@ -691,9 +691,9 @@ TEST_F(Saves, AreUnchangedAfterAReadError) {
     int failures = 0;
     for (int step = 1; step < 50; ++step) {
         Set(2);
-        FailFileStep(step);
+        FailFileOperation(step);
         const bool loaded = Load(1);
-        if (!FailFileStep(0)) break;
+        if (!FailFileOperation(0)) break;
         EXPECT_EQ(support::ReadText(Path(1)), saved);
         EXPECT_EQ(Get(), loaded ? 1 : 2);
         EXPECT_EQ(reports.Take().empty(), loaded);
@@ -703,14 +703,14 @@ TEST_F(Saves, AreUnchangedAfterAReadError) {
 }
 
 TEST_F(Saves, NeverOverwriteADataFile) {
-    const std::string file = reports.home / "A.common";
+    const std::string file = reports.gameFolder / "A.common";
     ASSERT_TRUE(SaveRecord(file, 'E', CommonEvent{"A", {}, {}}));
     const std::string data = support::ReadText(file);
     for (int step = 1;; ++step) {  // even if the data file is temporarily unreadable
-        FailFileStep(step);
+        FailFileOperation(step);
         EXPECT_FALSE(WriteSaveFile(game, 0, "A.common"));
         EXPECT_NE(reports.Take(), "");
-        if (!FailFileStep(0)) break;
+        if (!FailFileOperation(0)) break;
     }
     EXPECT_EQ(support::ReadText(file), data);
 }
@@ -721,7 +721,7 @@ TEST_F(Saves, SurviveTheProgramBeingKilled) {
     const VariableId last = CommonSelfIds + 100 * (int(data.commonEvents.size()) - 1);
     const auto set = [&](SavedGame& state, int value) {
         const Variables variables(game, state);
-        variables.Put(First, value);
+        variables.Put(FirstVariable, value);
         variables.Put(last, value);
         variables.Put(TextIds, std::string(size_t(value) * 100, 'x'));
     };
@@ -737,11 +737,11 @@ TEST_F(Saves, SurviveTheProgramBeingKilled) {
     };
     set(game.state, 1);
     ASSERT_TRUE(Save(1));
-    const char* const wish = std::getenv("KILLS");  // set this for a longer run
+    const char* const setting = std::getenv("KILLS");  // set this for a longer run
     std::mt19937 random(std::random_device{}());
     const std::string original = support::ReadText(Path(1));
     int newer = 0;
-    for (int kills = wish ? std::atoi(wish) : 40; kills > 0; kills -= 2) {
+    for (int kills = setting ? std::atoi(setting) : 40; kills > 0; kills -= 2) {
         pid_t writers[2];
         for (int i = 0; i < 2; ++i) {
             writers[i] = fork();
@@ -761,7 +761,7 @@ TEST_F(Saves, SurviveTheProgramBeingKilled) {
         SavedGame* save = FindSave(game, 1, "Save/Data");
         ASSERT_TRUE(save);
         const Variables saved(game, *save);
-        const int value = saved.Number(First);
+        const int value = saved.Number(FirstVariable);
         ASSERT_GE(value, 1);
         EXPECT_EQ(saved.Number(last), value);
         EXPECT_EQ(saved.Text(TextIds).size(), size_t(value) * 100);
@@ -770,5 +770,5 @@ TEST_F(Saves, SurviveTheProgramBeingKilled) {
     EXPECT_GT(newer, 0);
     EXPECT_EQ(reports.Take(), "");
     GameFolder().DeleteTemporaryFiles();
-    EXPECT_EQ(platform::ListFolder(reports.home / "Save").size(), 1u);
+    EXPECT_EQ(platform::ListFolder(reports.gameFolder / "Save").size(), 1u);
 }

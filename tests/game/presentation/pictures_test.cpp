@@ -14,14 +14,14 @@ namespace varn {
 namespace {
 
 // Summarises a drawn frame: the bounding box of its non-black pixels, and the colour at the centre of that box.
-struct Seen {
+struct DrawnArea {
     library::Rect box;
     uint32_t color = 0;
-    bool operator==(const Seen&) const = default;
+    bool operator==(const DrawnArea&) const = default;
 };
-void PrintTo(const Seen& seen, std::ostream* out) {
-    *out << seen.box.left << "," << seen.box.top << " to " << seen.box.right << "," << seen.box.bottom << " "
-         << std::hex << seen.color << std::dec;
+void PrintTo(const DrawnArea& drawn, std::ostream* out) {
+    *out << drawn.box.left << "," << drawn.box.top << " to " << drawn.box.right << "," << drawn.box.bottom << " "
+         << std::hex << drawn.color << std::dec;
 }
 
 // Allows a difference of one pixel, because the edges of rotated pictures may be rounded either way.
@@ -34,8 +34,8 @@ class Pictures : public TextWorld {
 protected:
     void SetUp() override {
         TextWorld::SetUp();
-        SavePlain("Red.png", {20, 10}, 0xFFC80000);
-        SavePlain("Grey.png", {20, 10}, 0xFF646464);
+        SaveSolidImage("Red.png", {20, 10}, 0xFFC80000);
+        SaveSolidImage("Grey.png", {20, 10}, 0xFF646464);
         // Four cells in one row: red, green, blue, white.
         library::Image sheet = library::MakeImage(80, 10, library::ARGB32);
         constexpr uint32_t colors[] = {0xFFFF0000, 0xFF00FF00, 0xFF0000FF, 0xFFFFFFFF};
@@ -48,27 +48,27 @@ protected:
         game.now = {};
         TextWorld::TearDown();
     }
-    void SavePlain(std::string_view name, library::Size size, uint32_t color) {
+    void SaveSolidImage(std::string_view name, library::Size size, uint32_t color) {
         library::Image image = library::MakeImage(size.width, size.height, library::ARGB32);
         for (int y = 0; y < size.height; ++y) std::fill_n(image.Row<uint32_t>(y), size.width, color);
         ASSERT_TRUE(library::WritePNG(folder / name, image, 1));
     }
 
     static PictureShow Image(const char* name, int x, int y) {
-        return {.source = name, .look = {.positions = {{{x, y}}}, .opacity = 255, .blend = 0}};
+        return {.source = name, .changes = {.positions = {{{x, y}}}, .opacity = 255, .blend = 0}};
     }
     PictureRecord& Show(int number, const PictureShow& show) {
         ShowPictures(game, number, number, show);
         return *game.state.pictures->Find(number);
     }
-    void Frames(int count) {
+    void RunFrames(int count) {
         for (; count > 0; --count) game.state.pictures->UpdateAll(game);
     }
     int Get(int number, PropertyCode property) {
         return game.state.pictures->Find(number)->GetProperty(game, property);
     }
 
-    Seen Draw() {
+    DrawnArea Draw() {
         EXPECT_TRUE(BeginScreen(game));
         FinishMap(game);
         for (int layer : {-2, -1, 0, 1}) game.state.pictures->DrawLayer(game, layer);
@@ -96,7 +96,7 @@ TEST_F(Pictures, AreDrawnAccordingToTheirParameters) {
     const struct {
         const char* what;
         PictureShow show;
-        Seen seen;
+        DrawnArea drawn;
     } cases[] = {
         {"unchanged", with([](PictureShow&) {}), {{100, 50, 120, 60}, red}},
         {"centre", with([](PictureShow& s) { s.anchor = 1; }), {{90, 45, 110, 55}, red}},
@@ -106,18 +106,18 @@ TEST_F(Pictures, AreDrawnAccordingToTheirParameters) {
         {"zoomed about its corner",
          with([](PictureShow& s) {
              s.anchor = 4;
-             s.look.zoom = {200, 300};
+             s.changes.zoom = {200, 300};
          }),
          {{60, 20, 100, 50}, red}},
         {"a quarter turn about its centre",
-         with([](PictureShow& s) { s.look.angle = 900; }),
+         with([](PictureShow& s) { s.changes.angle = 900; }),
          {{105, 45, 115, 65}, red}},
-        {"half transparent", with([](PictureShow& s) { s.look.opacity = 128; }), {{100, 50, 120, 60}, 0x640000}},
+        {"half transparent", with([](PictureShow& s) { s.changes.opacity = 128; }), {{100, 50, 120, 60}, 0x640000}},
         {"another cell",
          with([](PictureShow& s) {
              s.source = "Cells.png";
              s.columns = 4;
-             s.look.pattern = 3;
+             s.changes.pattern = 3;
          }),
          {{100, 50, 120, 60}, 0x0000FF}},
         {"cropped",
@@ -126,30 +126,30 @@ TEST_F(Pictures, AreDrawnAccordingToTheirParameters) {
         {"a quad",
          with([](PictureShow& s) {
              s.kind = PictureKind::Quad;
-             s.look.positions = {{{10, 10}, {60, 10}, {10, 40}, {60, 40}}};
+             s.changes.positions = {{{10, 10}, {60, 10}, {10, 40}, {60, 40}}};
          }),
          {{10, 10, 60, 40}, red}},
         {"linked to the map", with([](PictureShow& s) { s.mapLinked = true; }), {{100, 50, 120, 60}, red}},
-        {"no such cell", with([](PictureShow& s) { s.look.pattern = 2; }), {}},
+        {"no such cell", with([](PictureShow& s) { s.changes.pattern = 2; }), {}},
         {"a box",
          with([](PictureShow& s) {
              s.kind = PictureKind::Window;
              s.source = "<SQUARE>";
              s.columns = 30;
              s.rows = 20;
-             s.look.color = {{50, 100, 0}};
+             s.changes.color = {{50, 100, 0}};
          }),
          {{100, 50, 130, 70}, 0x80FF00}},
     };
-    game.state.map.x.display = 80;  // the view is scrolled 20 pixels to the right
+    game.state.map.x.viewPosition = 80;  // the view is scrolled 20 pixels to the right
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
         game.state.pictures = {};
         Show(1, c.show);
-        const Seen seen = Draw();
-        EXPECT_TRUE(Near(seen.box, c.seen.box)) << testing::PrintToString(seen);
+        const DrawnArea drawn = Draw();
+        EXPECT_TRUE(Near(drawn.box, c.drawn.box)) << testing::PrintToString(drawn);
         for (int shift = 0; shift < 24; shift += 8)
-            EXPECT_NEAR(int(seen.color >> shift & 255), int(c.seen.color >> shift & 255), 1);
+            EXPECT_NEAR(int(drawn.color >> shift & 255), int(c.drawn.color >> shift & 255), 1);
     }
 }
 
@@ -159,14 +159,14 @@ TEST_F(Pictures, CanBeCroppedToNothing) {
          {"<CUT/X0-0/Y0-10>Red.png", "<CUT/X0-20/Y10-4>Red.png", "<CUT/X2147483647-1/Y0-9>Red.png"}) {
         SCOPED_TRACE(name);
         Show(1, Image(name, 100, 50));
-        EXPECT_EQ(Draw(), Seen());
+        EXPECT_EQ(Draw(), DrawnArea());
         EXPECT_EQ(Get(1, PropertyCode::Width) * Get(1, PropertyCode::Height), 0);
         SaveWriter writer;
         writer(*game.state.pictures);
         SaveReader reader(writer.bytes);
         reader(*game.state.pictures);
         game.state.pictures->LoadImages(game);
-        EXPECT_EQ(Draw(), Seen());
+        EXPECT_EQ(Draw(), DrawnArea());
         EXPECT_TRUE(game.state.pictures->Find(1));
     }
     EXPECT_TRUE(reports.empty());
@@ -175,107 +175,108 @@ TEST_F(Pictures, CanBeCroppedToNothing) {
 TEST_F(Pictures, MirroredTextIsVisibleAtTheScreenEdge) {
     PictureShow text = Image("H", 100, Height - 5);
     text.kind = PictureKind::Text;
-    text.look.zoom = {{100, -100}};
+    text.changes.zoom = {{100, -100}};
     Show(1, text);
-    Frames(1);
+    RunFrames(1);
     EXPECT_FALSE(Draw().box.IsEmpty());
 }
 
 TEST_F(Pictures, HugeIconsFillTheScreen) {
-    SavePlain("BasicData/icon001.png", {16, 16}, 0xFFC80000);
+    SaveSolidImage("BasicData/icon001.png", {16, 16}, 0xFFC80000);
     PictureShow text = Image("", 0, 0);
     text.kind = PictureKind::Text;
-    text.source = Prepared("\\i[1]");
-    text.look.zoom = {{1000000, 1000000}};
+    text.source = CodesToTokens("\\i[1]");
+    text.changes.zoom = {{1000000, 1000000}};
     Show(1, text).ApplyEffect(game, EffectCode::Zoom, {10000000, 10000000});
-    Frames(1);
-    EXPECT_EQ(Draw(), (Seen{{0, 0, Width, Height}, 0xC80000}));
+    RunFrames(1);
+    EXPECT_EQ(Draw(), (DrawnArea{{0, 0, Width, Height}, 0xC80000}));
 }
 
 TEST_F(Pictures, ColoursAbove100PercentAreAdded) {
     PictureShow show = Image("Grey.png", 0, 0);
-    show.look.color = {{200, 100, 50}};
+    show.changes.color = {{200, 100, 50}};
     Show(1, show);
     EXPECT_EQ(Draw().color, 0xC86432u);  // 200% doubles red, 100% keeps green, 50% halves blue
 
     game.state.system.tone.current = {-155, 0, 0};
     EXPECT_EQ(Draw().color, 0xC86432u);
     ApplyToPictures(game, -5, -5, EffectCode::Move, {1});  // the tone does apply to pictures in the map's layers
-    Frames(1);
+    RunFrames(1);
     EXPECT_EQ(Draw().color, 0x8B6432u);
 }
 
 TEST_F(Pictures, FadeInInPlaceAndMoveFromTheirCurrentState) {
     PictureShow show = Image("Red.png", 100, 50);
-    show.look.frames = 10;
+    show.changes.frames = 10;
     Show(1, show);
-    Frames(5);
+    RunFrames(5);
     EXPECT_EQ(Get(1, PropertyCode::X), 100);
     EXPECT_EQ(Get(1, PropertyCode::Opacity), 128);  // half faded in
-    Frames(5);
+    RunFrames(5);
     EXPECT_EQ(Get(1, PropertyCode::Opacity), 255);
 
     PictureRecord& picture = *game.state.pictures->Find(1);
     picture.Move(game, {.positions = {{{200, 50}}}, .frames = 10});
-    Frames(5);
+    RunFrames(5);
     EXPECT_EQ(Get(1, PropertyCode::X), 150);
     picture.Move(game, {.positions = {{{10, 0}}}, .relative = true, .zoom = {{200, 200}}, .frames = 2});
-    Frames(2);
+    RunFrames(2);
     EXPECT_EQ(Get(1, PropertyCode::X), 150 + 10 + 10);  // the running move advanced one more frame
     EXPECT_EQ(Get(1, PropertyCode::ZoomX), 200);
 
     show.anchor = 1;  // the current position is converted to the new anchor
-    show.look.positions = {{{300, 50}}};
+    show.changes.positions = {{{300, 50}}};
     Show(1, show);
-    Frames(0);
+    RunFrames(0);
     EXPECT_EQ(Get(1, PropertyCode::X), 190);
 }
 
 TEST_F(Pictures, FreeCornersStartAtTheCornersOfTheImage) {
     PictureShow show = Image("Red.png", 100, 50);
-    show.look.zoom = {200, 200};
+    show.changes.zoom = {200, 200};
     PictureRecord& picture = Show(1, show);
-    picture.Move(game, {.positions = {{{100, 50}, {140, 50}, {100, 90}, {140, 90}}}, .corners = true, .frames = 10});
+    picture.Move(game,
+                 {.positions = {{{100, 50}, {140, 50}, {100, 90}, {140, 90}}}, .usesCorners = true, .frames = 10});
     EXPECT_TRUE(Near(Draw().box, {100, 50, 140, 70}));
-    Frames(10);
+    RunFrames(10);
     EXPECT_TRUE(Near(Draw().box, {100, 50, 140, 90}));
 }
 
 TEST_F(Pictures, DelayedCommandsWait) {
     PictureShow show = Image("Red.png", 0, 0);
-    show.look.delay = 3;
+    show.changes.delay = 3;
     Show(1, show);
-    Frames(3);
-    EXPECT_EQ(Draw(), Seen());
-    Frames(1);
-    EXPECT_NE(Draw(), Seen());
+    RunFrames(3);
+    EXPECT_EQ(Draw(), DrawnArea());
+    RunFrames(1);
+    EXPECT_NE(Draw(), DrawnArea());
 
     PictureRecord& picture = *game.state.pictures->Find(1);
     picture.Move(game, {.positions = {{{90, 0}}}, .frames = 100});
     picture.Erase(game, {.frames = 0, .delay = 1});
     picture.Move(game, {.positions = {{{5, 5}}}, .delay = 9});
-    Frames(2);
+    RunFrames(2);
     ASSERT_TRUE(game.state.pictures->Find(1)) << "the picture still has a pending command";
     EXPECT_FALSE(picture.IsMoving());
-    EXPECT_EQ(Draw(), Seen());
-    Frames(8);
+    EXPECT_EQ(Draw(), DrawnArea());
+    RunFrames(8);
     EXPECT_FALSE(game.state.pictures->Find(1));
 
     game.run.start.frameStep = 2;  // 30 frames per second; delays are in 60ths of a second
-    show.look.delay = 8;
+    show.changes.delay = 8;
     Show(1, show);
-    Frames(4);
-    EXPECT_EQ(Draw(), Seen());
-    Frames(1);
-    EXPECT_NE(Draw(), Seen());
+    RunFrames(4);
+    EXPECT_EQ(Draw(), DrawnArea());
+    RunFrames(1);
+    EXPECT_NE(Draw(), DrawnArea());
 }
 
 TEST_F(Pictures, ThatWereIdleShowEachChange) {
-    const Seen red = {{100, 50, 120, 60}, 0xC80000};
+    const DrawnArea red = {{100, 50, 120, 60}, 0xC80000};
     const struct {
         const char* what;
         std::function<void(PictureRecord&)> change;
-        Seen seen;
+        DrawnArea expected;
     } cases[] = {
         {"moved",
          [this](PictureRecord& p) {
@@ -284,7 +285,7 @@ TEST_F(Pictures, ThatWereIdleShowEachChange) {
          {{5, 5, 25, 15}, 0xC80000}},
         {"moved later",
          [this](PictureRecord& p) {
-             p.Move(game, {.positions = {{{5, 5}}}, .delay = 1}), Frames(3);
+             p.Move(game, {.positions = {{{5, 5}}}, .delay = 1}), RunFrames(3);
          },
          {{5, 5, 25, 15}, 0xC80000}},
         {"filtered",
@@ -295,14 +296,14 @@ TEST_F(Pictures, ThatWereIdleShowEachChange) {
          {{100, 50, 120, 60}, 0x646464}},
         {"erased", [this](PictureRecord& p) { p.Erase(game, {}); }, {}},
     };
-    for (const auto& [what, change, seen] : cases) {
+    for (const auto& [what, change, expected] : cases) {
         SCOPED_TRACE(what);
         game.state.pictures = {};
         PictureRecord& picture = Show(1, Image("Red.png", 100, 50));
         EXPECT_EQ(Draw(), red);
         EXPECT_EQ(Draw(), red);
         change(picture);
-        EXPECT_EQ(Draw(), seen);
+        EXPECT_EQ(Draw(), expected);
     }
 }
 
@@ -311,78 +312,78 @@ TEST_F(Pictures, FadeOutInPlace) {
     picture.Move(game, {.positions = {{{200, 50}}}, .frames = 10});
     picture.Erase(game, {.frames = 4});
     picture.Erase(game, {.frames = 0});  // ignored, because it is already fading out
-    Frames(2);
+    RunFrames(2);
     EXPECT_EQ(Draw().box.left, 200);
     EXPECT_NEAR(int(Draw().color >> 16), 100, 1);
     EXPECT_NEAR(Get(1, PropertyCode::Opacity), 128, 1);
-    Frames(2);
+    RunFrames(2);
     EXPECT_FALSE(game.state.pictures->Find(1));
 
     PictureShow show = Image("Red.png", 100, 50);
     Show(1, show).Erase(game, {.frames = 10});
-    Frames(4);
-    show.look.frames = 10;
+    RunFrames(4);
+    show.changes.frames = 10;
     Show(1, show);  // fades back in from half opacity
     EXPECT_NEAR(Get(1, PropertyCode::Opacity), 128, 1);
-    Frames(10);
+    RunFrames(10);
     EXPECT_EQ(Get(1, PropertyCode::Opacity), 255);
 }
 
 TEST_F(Pictures, AppearInPlaceWhenTheirPositionIsRelative) {
-    game.state.map.x.display = 400;
+    game.state.map.x.viewPosition = 400;
     PictureShow show = Image("Red.png", 50, 20);
-    show.mapLinked = show.look.relative = true;
-    show.look.frames = 10;
+    show.mapLinked = show.changes.relative = true;
+    show.changes.frames = 10;
     Show(1, show);
-    Frames(5);
+    RunFrames(5);
     EXPECT_EQ(Draw().box, (library::Rect{50, 20, 70, 30}));
     show.kind = PictureKind::Quad;
-    show.look.positions = {{{10, 10}, {60, 10}, {10, 40}, {60, 40}}};
+    show.changes.positions = {{{10, 10}, {60, 10}, {10, 40}, {60, 40}}};
     Show(2, show);
     game.state.pictures->Find(1)->EraseNow();
-    Frames(5);
+    RunFrames(5);
     EXPECT_TRUE(Near(Draw().box, {10, 10, 60, 40}));
 
-    show = {.kind = PictureKind::Text, .source = "a", .look = {.positions = {{{90, 0}}}, .opacity = 255}};
+    show = {.kind = PictureKind::Text, .source = "a", .changes = {.positions = {{{90, 0}}}, .opacity = 255}};
     Show(3, show);
-    show.look.positions = {};
-    show.look.relative = true;
-    show.look.frames = 10;
+    show.changes.positions = {};
+    show.changes.relative = true;
+    show.changes.frames = 10;
     Show(3, show);  // shown again at the same position
-    Frames(5);
+    RunFrames(5);
     EXPECT_EQ(Get(3, PropertyCode::X), 90);
 }
 
 TEST_F(Pictures, MoviesPlayUntilSomethingElseIsShown) {
     support::RunFfmpeg("-f lavfi -i \"color=red:s=32x16:r=25:d=1\" -c:v libtheora " + folder / "Clip.ogv");
     PictureRecord& picture = Show(1, Image("Clip.ogv", 0, 0));
-    Frames(1);
+    RunFrames(1);
     EXPECT_EQ(picture.movie.playing, 1);
     EXPECT_EQ(Get(1, PropertyCode::MovieLength), 1000);
     ApplyToPictures(game, 1, 1, EffectCode::MovieSpeed, {50});
     ApplyToPictures(game, 1, 1, EffectCode::MovieSpeed, {0});
-    Frames(1);
+    RunFrames(1);
     EXPECT_EQ(picture.movie.playing, 0);
 
     ApplyToPictures(game, 1, 1, EffectCode::MoviePosition, {520});
     PictureShow quad = Image("Clip.ogv", 0, 0);
     quad.kind = PictureKind::Quad;
     Show(1, quad);
-    Frames(1);
+    RunFrames(1);
     EXPECT_EQ(Get(1, PropertyCode::MoviePosition), 520) << "changing to a quad keeps the playback position";
     Show(1, Image("Clip.ogv", 0, 0));
     EXPECT_EQ(Get(1, PropertyCode::MoviePosition), 0);
-    Frames(1);
+    RunFrames(1);
     EXPECT_EQ(picture.movie.playing, 1);
     EXPECT_EQ(picture.movie.speed, 50);
 
     game.now.screen.images = {};  // forces all files to be reloaded
     game.state.pictures->LoadImages(game);
-    Frames(1);
+    RunFrames(1);
     EXPECT_EQ(picture.movie.playing, 1);
 
     ApplyToPictures(game, 1, 1, EffectCode::MovieSpeed, {10000});
-    EXPECT_TRUE(support::Eventually([&] { return Frames(1), picture.movie.playing == 0; }));
+    EXPECT_TRUE(support::Eventually([&] { return RunFrames(1), picture.movie.playing == 0; }));
     ApplyToPictures(game, 1, 1, EffectCode::MovieSpeed, {100});
     EXPECT_EQ(Get(1, PropertyCode::MoviePosition), 960) << "changing the speed doesn't restart a finished movie";
 
@@ -397,7 +398,7 @@ TEST_F(Pictures, EffectsChangeTheirAppearanceOverTime) {
         const char* what;
         EffectCode effect;
         std::array<int, 4> values;
-        std::vector<std::pair<int, Seen>> seen;  // frame number and expected result
+        std::vector<std::pair<int, DrawnArea>> expected;  // frame number and expected result
     } cases[] = {
         {"shift",
          EffectCode::Shift,
@@ -422,12 +423,13 @@ TEST_F(Pictures, EffectsChangeTheirAppearanceOverTime) {
         Show(1, Image("Grey.png", 100, 50));
         ApplyToPictures(game, 1, 1, c.effect, c.values);
         int frames = 0;
-        for (const auto& [at, seen] : c.seen) {
+        for (const auto& [at, expected] : c.expected) {
             SCOPED_TRACE(c.what + std::to_string(at));
-            Frames(at - frames);
+            RunFrames(at - frames);
             frames = at;
-            const Seen drawn = Draw();
-            EXPECT_TRUE(Near(drawn.box, seen.box) && drawn.color == seen.color) << testing::PrintToString(drawn);
+            const DrawnArea drawn = Draw();
+            EXPECT_TRUE(Near(drawn.box, expected.box) && drawn.color == expected.color)
+                << testing::PrintToString(drawn);
         }
     }
 }
@@ -445,27 +447,27 @@ TEST_F(Pictures, PatternsAnimateBackAndForth) {
     Show(1, show);
     ApplyToPictures(game, 1, 1, EffectCode::PatternsPingPong, {1, 3, 0, 2});
     std::string shown;
-    for (int i = 0; i < 6; ++i, Frames(2)) {
+    for (int i = 0; i < 6; ++i, RunFrames(2)) {
         const uint32_t color = Draw().color;
         shown += color == 0xFF0000 ? 'r' : color == 0x00FF00 ? 'g' : color == 0x0000FF ? 'b' : '?';
     }
     EXPECT_EQ(shown, "rgbgrg");
     ApplyToPictures(game, 1, 1, EffectCode::PatternsPingPong, {2, 2, 0, 2});
-    Frames(6);
+    RunFrames(6);
     EXPECT_EQ(Draw().color, 0x00FF00u);
 
-    show.look.pattern = 1;
+    show.changes.pattern = 1;
     ApplyToPictures(game, 1, 1, EffectCode::PatternsOnce, {1, 3, 0, 2});
-    Frames(5);
+    RunFrames(5);
     Show(1, show);  // while the animation's last cell is still shown
     EXPECT_EQ(Draw().color, 0x0000FFu);
-    Frames(1);
+    RunFrames(1);
     EXPECT_EQ(Draw().color, 0xFF0000u);
 }
 
 TEST_F(Pictures, AreFilteredAgainAfterTheGpuContextIsLost) {
     library::EndLibrary();
-    platform::gpu::UseFragileDevices();
+    platform::gpu::SimulateLossDetection();
     Start(library::Renderer::OpenGL3);
     Show(1, Image("Red.png", 0, 0));
     ApplyToPictures(game, 1, 1, EffectCode::Invert, {});
@@ -473,7 +475,7 @@ TEST_F(Pictures, AreFilteredAgainAfterTheGpuContextIsLost) {
     platform::gpu::LoseDevice();
     library::PresentFrame();
     EXPECT_EQ(Draw().color, 0x37FFFFu);
-    platform::gpu::UseFragileDevices(false);
+    platform::gpu::SimulateLossDetection(false);
 }
 
 TEST_F(Pictures, ShareOneImageAndReloadItWhenItsFileChanges) {
@@ -488,12 +490,12 @@ TEST_F(Pictures, ShareOneImageAndReloadItWhenItsFileChanges) {
     ApplyToPictures(game, 201, 201, EffectCode::EndFilters, {});
     EXPECT_EQ(Draw().color, 0xC80000u);
 
-    SavePlain("Red.png", {30, 30}, 0xFF00C800);
+    SaveSolidImage("Red.png", {30, 30}, 0xFF00C800);
     InvalidateFiles(game, {"RED.PNG"});
-    EXPECT_EQ(Draw(), (Seen{{0, 0, 30, 30}, 0x00C800}));
+    EXPECT_EQ(Draw(), (DrawnArea{{0, 0, 30, 30}, 0x00C800}));
     std::filesystem::remove(folder / "Red.png");
     InvalidateFiles(game, {"Red.png"});
-    EXPECT_EQ(Draw(), (Seen{{0, 0, 30, 30}, 0x00C800})) << "the image is kept when its file is deleted";
+    EXPECT_EQ(Draw(), (DrawnArea{{0, 0, 30, 30}, 0x00C800})) << "the image is kept when its file is deleted";
     EXPECT_TRUE(reports.empty());
 }
 
@@ -527,23 +529,23 @@ TEST_F(Pictures, AreCopiedAndMovedByNumber) {
     ApplyToPictures(game, 5, 4, EffectCode::Move, {3});  // a reversed range still counts upwards
     EXPECT_EQ(numbers(), "3- 5 6 10 11 12 ");
     ApplyToPictures(game, 1, 2, EffectCode::Copy, {99});
-    Frames(1);
+    RunFrames(1);
     EXPECT_EQ(numbers(), "5 6 10 11 12 ");
 }
 
 TEST_F(Pictures, SupportMouseHitTesting) {
     PictureShow show = Image("Red.png", 100, 50);
-    show.look.angle = 900;
+    show.changes.angle = 900;
     Show(1, show);
     show = Image("Red.png", 0, 0);
     show.kind = PictureKind::Quad;
-    show.look.positions = {{{0, 0}, {40, 20}, {0, 20}, {40, 40}}};
+    show.changes.positions = {{{0, 0}, {40, 20}, {0, 20}, {40, 40}}};
     Show(2, show);
-    show.look.positions = {{{20, 0}, {20, 0}, {0, 40}, {40, 40}}};  // a triangle
+    show.changes.positions = {{{20, 0}, {20, 0}, {0, 40}, {40, 40}}};  // a triangle
     Show(3, show);
-    show.look.positions = {{{0, 0}, {40, 40}, {0, 40}, {40, 0}}};  // twisted
+    show.changes.positions = {{{0, 0}, {40, 40}, {0, 40}, {40, 0}}};  // twisted
     Show(4, show);
-    show.look.zoom = {0, 0};  // a point
+    show.changes.zoom = {0, 0};  // a point
     Show(5, show);
     Draw();
     Show(6, show);  // not drawn yet, so it has no area
@@ -568,33 +570,33 @@ TEST_F(Pictures, WrapAroundOnLoopingMaps) {
     auto& map = game.state.map.x;
     map.cells = 20;  // 640 pixels
     map.loops = true;
-    map.display = 600 * 4;
+    map.viewPosition = 600 * 4;
     EXPECT_EQ(Draw().box, (library::Rect{50, 0, 70, 10}));
-    show.look.positions[0] = {60, 0};
-    show.look.frames = 10;
+    show.changes.positions[0] = {60, 0};
+    show.changes.frames = 10;
     Show(1, show);
-    Frames(5);
+    RunFrames(5);
     EXPECT_EQ(Draw().box.left, 55) << "it takes the shorter way around";
-    show.look.positions[0] = {50, 0};
-    show.look.frames = 0;
+    show.changes.positions[0] = {50, 0};
+    show.changes.frames = 0;
     Show(1, show);
     show.mapLinked = false;
-    show.look.relative = true;  // when unlinked from the map, it keeps its position on the screen
-    show.look.positions = {};
+    show.changes.relative = true;  // when unlinked from the map, it keeps its position on the screen
+    show.changes.positions = {};
     Show(1, show);
     EXPECT_EQ(Get(1, PropertyCode::X), 50);
 
     PictureShow wide = Image("Red.png", 500, 0);
     wide.mapLinked = true;
-    wide.look.zoom = {{1000, 100}};
-    map.display = 0;
+    wide.changes.zoom = {{1000, 100}};
+    map.viewPosition = 0;
     Show(1, wide);
     EXPECT_EQ(Draw().box, (library::Rect{0, 0, 60, 10})) << "it extends across the edge of the map";
 }
 
 // Scripts can set any value. None may cause an overflow, and even a huge gradient must be drawn quickly.
 TEST_F(Pictures, ExtremeValuesDoNotOverflow) {
-    constexpr int most = std::numeric_limits<int>::max(), least = std::numeric_limits<int>::min();
+    constexpr int maxInt = std::numeric_limits<int>::max(), minInt = std::numeric_limits<int>::min();
     const std::pair<PictureKind, const char*> kinds[] = {{PictureKind::Image, "Red.png"},
                                                          {PictureKind::Quad, "Red.png"},
                                                          {PictureKind::Window, "Cells.png"},
@@ -603,25 +605,25 @@ TEST_F(Pictures, ExtremeValuesDoNotOverflow) {
                                                          {PictureKind::Shape, "<GRADY-900-009>"},
                                                          {PictureKind::Text, "Text"}};
     for (const auto& [kind, source] : kinds)
-        for (const int n : {least, most})
+        for (const int n : {minInt, maxInt})
             for (const EffectCode effect :
                  {EffectCode(-1), EffectCode::Shift, EffectCode::Shake, EffectCode::Focus, EffectCode::Beat,
                   EffectCode::Orbit, EffectCode::Zoom, EffectCode::Turn, EffectCode::Opacity}) {
                 SCOPED_TRACE(testing::Message() << source << ' ' << n << " effect " << int(effect));
-                const bool isFrame = kind == PictureKind::Window || kind == PictureKind::Shape;
+                const bool hasSize = kind == PictureKind::Window || kind == PictureKind::Shape;
                 PictureShow show = {.kind = kind, .source = source, .mapLinked = n > 0};
-                if (isFrame) show.columns = show.rows = n;
-                show.look = {.positions = {{{n, n}, {n, 0}, {0, n}, {n, n}}},
-                             .opacity = n,
-                             .blend = 0,
-                             .zoom = {{n, n}},
-                             .angle = n,
-                             .color = {{n, n, n}},
-                             .frames = n};
+                if (hasSize) show.columns = show.rows = n;
+                show.changes = {.positions = {{{n, n}, {n, 0}, {0, n}, {n, n}}},
+                                .opacity = n,
+                                .blend = 0,
+                                .zoom = {{n, n}},
+                                .angle = n,
+                                .color = {{n, n, n}},
+                                .frames = n};
                 Show(1, Image("Red.png", 0, 0));
                 PictureRecord& picture = Show(1, show);
-                picture.ApplyEffect(game, effect, {n, n, n, most});
-                for (int i = 0; i < 2; ++i) Frames(1), Draw();
+                picture.ApplyEffect(game, effect, {n, n, n, maxInt});
+                for (int i = 0; i < 2; ++i) RunFrames(1), Draw();
                 for (int property = 0; property <= 20; ++property) picture.GetProperty(game, PropertyCode(property));
             }
 }
@@ -635,12 +637,12 @@ TEST_F(Pictures, InvalidSourcesAndDivisionsAreReported) {
     PictureShow shape = Image("<STAR>", 0, 0);
     shape.kind = PictureKind::Window;
     Show(1, shape);
-    PictureShow pieces = Image("Red.png", 0, 0);
-    pieces.columns = pieces.rows = 100;
-    Show(2, pieces);
-    pieces.columns = 30;
-    pieces.rows = 1;
-    Show(3, pieces);
+    PictureShow divided = Image("Red.png", 0, 0);
+    divided.columns = divided.rows = 100;
+    Show(2, divided);
+    divided.columns = 30;
+    divided.rows = 1;
+    Show(3, divided);
     EXPECT_EQ(reports.size(), 3u);
     EXPECT_EQ(Draw().box, (library::Rect{0, 0, 20, 10})) << "the last one is shown undivided";
 }
@@ -649,22 +651,23 @@ TEST_F(Pictures, InvalidSourcesAndDivisionsAreReported) {
 TEST_F(Pictures, AreSavedAndLoaded) {
     PictureShow show = Image("Cells.png", 30, 20);
     show.columns = 4;
-    show.look.pattern = 2;
-    show.look.frames = 20;
-    show.look.color = {{100, 50, 100}};
+    show.changes.pattern = 2;
+    show.changes.frames = 20;
+    show.changes.color = {{100, 50, 100}};
     Show(5, show);
     PictureRecord& picture = *game.state.pictures->Find(5);
     picture.ApplyEffect(game, EffectCode::Shift, {10, 0, 0, 0});
     picture.ApplyEffect(game, EffectCode::Invert, {});
-    Frames(20);
-    const Seen seen = Draw();
-    Show(6, {.kind = PictureKind::Text, .source = "Hello", .look = {.opacity = 255}});
+    RunFrames(20);
+    const DrawnArea drawn = Draw();
+    Show(6, {.kind = PictureKind::Text, .source = "Hello", .changes = {.opacity = 255}});
     Show(7, Image("<SCREENSHOT>", 0, 0));
 
     SaveWriter writer;
     writer(*game.state.pictures);
-    const size_t filter = 4 + 5 * 4, first = 12 + sizeof "Cells.png" + 383 + filter + 28;
-    EXPECT_EQ(writer.bytes.size(), 2 + first + 12 + sizeof "Hello" + 383 + 28 + 12 + sizeof "<SCREENSHOT>" + 383 + 28);
+    const size_t filterSize = 4 + 5 * 4, firstSize = 12 + sizeof "Cells.png" + 383 + filterSize + 28;
+    EXPECT_EQ(writer.bytes.size(),
+              2 + firstSize + 12 + sizeof "Hello" + 383 + 28 + 12 + sizeof "<SCREENSHOT>" + 383 + 28);
 
     game.state.pictures = {};
     SaveReader reader(writer.bytes);
@@ -674,7 +677,7 @@ TEST_F(Pictures, AreSavedAndLoaded) {
     game.state.pictures->LoadImages(game);
     EXPECT_EQ(GetPictureText(game, 6), "Hello");
     game.state.pictures->pictures.pop_back();
-    EXPECT_EQ(Draw(), seen);
+    EXPECT_EQ(Draw(), drawn);
 
     // In an old save, a picture ends after its colours.
     writer.bytes.resize(2 + 12 + sizeof "Cells.png" + 72);
@@ -683,26 +686,26 @@ TEST_F(Pictures, AreSavedAndLoaded) {
     old(*game.state.pictures);
     ASSERT_TRUE(old.Ok() && !old.Remaining());
     game.state.pictures->LoadImages(game);
-    EXPECT_EQ(Draw(), (Seen{{30, 20, 50, 30}, 0x008000}));
+    EXPECT_EQ(Draw(), (DrawnArea{{30, 20, 50, 30}, 0x008000}));
 
     writer.bytes.pop_back();
-    SaveReader cut(writer.bytes, 104);
-    cut(*game.state.pictures);
-    EXPECT_FALSE(cut.Ok());
+    SaveReader truncated(writer.bytes, 104);
+    truncated(*game.state.pictures);
+    EXPECT_FALSE(truncated.Ok());
 }
 
 TEST_F(Pictures, EffectsFromCorruptSavesRunSafely) {
-    PictureEffects& effects = Show(1, Image("Red.png", 0, 0)).effects.Make();
+    PictureEffects& effects = Show(1, Image("Red.png", 0, 0)).effects.GetOrCreate();
     for (int* value : {&effects.flash.period, &effects.zoomPulse.period, &effects.zoomPulse.countdown,
                        &effects.animation.pattern, &effects.animation.interval})
         *value = std::numeric_limits<int>::max();
     effects.animation.countdown = 1;
-    game.state.pictures->Find(1)->moveLeft = std::numeric_limits<int>::min();
+    game.state.pictures->Find(1)->remainingFrames = std::numeric_limits<int>::min();
     SaveWriter writer;
     writer(*game.state.pictures);
     SaveReader reader(writer.bytes);
     reader(*game.state.pictures);
-    Frames(2);
+    RunFrames(2);
     EXPECT_TRUE(game.state.pictures->Find(1));
 }
 
@@ -712,45 +715,45 @@ TEST_F(Pictures, MatchTheReferenceImage) {
         for (int x = 0; x < 24; ++x)
             skin.Row<uint32_t>(y)[x] = 0xFF202040u + uint32_t(x % 8 * 24 << 16) + uint32_t(y % 8 * 24 << 8);
     ASSERT_TRUE(library::WritePNG(folder / "Frame.png", skin, 1));
-    const auto frame = [](const char* source, int x, int y, int width, int height) {
+    const auto window = [](const char* source, int x, int y, int width, int height) {
         PictureShow show = Image(source, x, y);
         show.kind = PictureKind::Window;
         show.columns = width;
         show.rows = height;
         return show;
     };
-    Show(1, frame("<GRADX-900-009>", 0, 0, 320, 120));
-    Show(2, frame("<GRADY-990-099>", 0, 240, 320, -120));  // drawn upwards from the bottom
-    Show(3, frame("Frame.png", 10, 10, 90, 60));
-    PictureShow tiled = frame("Frame.png", 110, 10, 90, 60);
+    Show(1, window("<GRADX-900-009>", 0, 0, 320, 120));
+    Show(2, window("<GRADY-990-099>", 0, 240, 320, -120));  // drawn upwards from the bottom
+    Show(3, window("Frame.png", 10, 10, 90, 60));
+    PictureShow tiled = window("Frame.png", 110, 10, 90, 60);
     tiled.tiledWindow = true;
     Show(4, tiled);
     int x = 10;
     for (const char* shape : {"<SQUARE>FRAME", "<CIRCLE>", "<CIRCLE>FRAME", "<TRI-UP>", "<TRI-RIGHT>FRAME", "<LINE>"})
-        Show(x, frame(shape, x, 80, 40, 30)), x += 50;
+        Show(x, window(shape, x, 80, 40, 30)), x += 50;
     for (int i = 0; i < 3; ++i) {
         PictureShow text = {.kind = PictureKind::Text,
                             .source = "Turned text",
-                            .look = {.positions = {{{160, 180}}}, .opacity = 255 - i * 80, .angle = i * 450}};
+                            .changes = {.positions = {{{160, 180}}}, .opacity = 255 - i * 80, .angle = i * 450}};
         text.anchor = i == 2 ? 1 : 0;
-        if (i == 1) text.look.zoom = {150, 100};
+        if (i == 1) text.changes.zoom = {150, 100};
         Show(500 + i, text);
     }
     PictureShow quad = Image("Cells.png", 0, 0);
     quad.kind = PictureKind::Quad;
-    quad.look.positions = {{{20, 140}, {110, 160}, {40, 230}, {90, 200}}};
+    quad.changes.positions = {{{20, 140}, {110, 160}, {40, 230}, {90, 200}}};
     Show(600, quad);
-    PictureShow added = Image("Cells.png", 230, 20);
-    added.look.blend = 1;
-    added.look.angle = 300;
-    added.look.opacity = 160;
-    Show(601, added);
+    PictureShow additive = Image("Cells.png", 230, 20);
+    additive.changes.blend = 1;
+    additive.changes.angle = 300;
+    additive.changes.opacity = 160;
+    Show(601, additive);
     for (int i = 0; i < 3; ++i) {  // subtracted, multiplied, inverted
         PictureShow blended = Image("Cells.png", 215, 150 + i * 25);
-        blended.look.blend = 2 + i;
+        blended.changes.blend = 2 + i;
         Show(602 + i, blended);
     }
-    Frames(1);
+    RunFrames(1);
     Draw();
     support::ExpectMatchesReference("pictures", *library::ReadTexture(library::BackScreen));
 }

@@ -39,7 +39,7 @@ protected:
         const library::Image screen = *library::ReadTexture(library::BackScreen);
         return {screen.Row<uint32_t>(50)[50] & 0xFFFFFF, screen.Row<uint32_t>(150)[50] & 0xFFFFFF};
     }
-    Colors After(int frames) {
+    Colors DrawAfter(int frames) {
         for (; frames > 0; --frames) UpdateScreenEffects(game);
         return Draw();
     }
@@ -50,17 +50,17 @@ TEST_F(Screen, ToneAffectsOnlyTheMap) {
     ScreenTone& tone = game.state.system.tone;
     tone.target = {-255, 0, 100};
     tone.time = {11, 11};
-    EXPECT_EQ(After(1), (Colors{0x808080, 0x808080}));
-    EXPECT_EQ(After(10), (Colors{0x0C80DA, 0x808080}));
-    EXPECT_EQ(After(1), (Colors{0x0080E4, 0x808080}));
-    After(2);
-    EXPECT_LT(tone.time.left, 0);
+    EXPECT_EQ(DrawAfter(1), (Colors{0x808080, 0x808080}));
+    EXPECT_EQ(DrawAfter(10), (Colors{0x0C80DA, 0x808080}));
+    EXPECT_EQ(DrawAfter(1), (Colors{0x0080E4, 0x808080}));
+    DrawAfter(2);
+    EXPECT_LT(tone.time.remaining, 0);
 }
 
 TEST_F(Screen, FlashFadesOverEverything) {
     game.state.system.flash = {.color = {510, 0, 0}, .time = {4, 4}};
-    EXPECT_EQ(After(2), (Colors{0xBF4040, 0xBF4040}));
-    EXPECT_EQ(After(2), (Colors{0x808080, 0x808080}));
+    EXPECT_EQ(DrawAfter(2), (Colors{0xBF4040, 0xBF4040}));
+    EXPECT_EQ(DrawAfter(2), (Colors{0x808080, 0x808080}));
 }
 
 TEST_F(Screen, FiltersApplyToTheMapOrTheWholeScreen) {
@@ -70,7 +70,7 @@ TEST_F(Screen, FiltersApplyToTheMapOrTheWholeScreen) {
     SetScreenFilter(game, FilterCode::TurnScreenHue, {180, 0, 0}, 0);
     EXPECT_EQ(Draw(), (Colors{0x804040, 0x408080}));
     SetScreenFilter(game, FilterCode::TurnScreenHue, {0, 0, 0}, 10);
-    After(10);
+    DrawAfter(10);
     SetScreenFilter(game, FilterCode::BlurScreen, {8, 0, 0}, 0);
     EXPECT_EQ(Draw(), (Colors{0x408080, 0x804040})) << "blurring doesn't change a solid colour";
     SetScreenFilter(game, FilterCode::None, {}, 0);
@@ -81,13 +81,13 @@ TEST_F(Screen, ATransitionFadesFromTheOldImageToTheNew) {
     HoldScreen(game);
     Draw();
     map = 0;
-    EXPECT_EQ(After(3), (Colors{0x808080, 0x808080}));
+    EXPECT_EQ(DrawAfter(3), (Colors{0x808080, 0x808080}));
     game.state.system.transitionFrames = 10;
     ShowScreen(game);
     EXPECT_TRUE(game.now.screen.transition.Running());
-    EXPECT_EQ(After(5), (Colors{0x404040, 0x808080}));
-    EXPECT_EQ(After(5), (Colors{0, 0x808080}));
-    After(1);
+    EXPECT_EQ(DrawAfter(5), (Colors{0x404040, 0x808080}));
+    EXPECT_EQ(DrawAfter(5), (Colors{0, 0x808080}));
+    DrawAfter(1);
     EXPECT_FALSE(game.now.screen.transition.Running());
 }
 
@@ -97,7 +97,7 @@ TEST_F(Screen, ATransitionMayHaveTheMaximumDuration) {
     game.state.system.transitionFrames = std::numeric_limits<int>::max();
     ShowScreen(game);
     map = 0;
-    EXPECT_TRUE(Near(After(1).map, 0x808080));
+    EXPECT_TRUE(Near(DrawAfter(1).map, 0x808080));
 }
 
 // The wipe image gets brighter towards the right, and its dark parts change first.
@@ -120,16 +120,17 @@ TEST_F(Screen, AWipeImageDeterminesWhichPartsChangeFirst) {
         game.state.system.transitionWipe = entry;
         InvalidateFiles(game, {"Picture/Wipe.png"});  // discards any cached copy of the wipe image
         ShowScreen(game);
-        After(5);
+        DrawAfter(5);
         const library::Image screen = *library::ReadTexture(library::BackScreen);
         EXPECT_NEAR(int(screen.Row<uint32_t>(50)[20] & 0xFF), entry < 0 ? 0x40 : 0, 1);
         EXPECT_NEAR(int(screen.Row<uint32_t>(50)[300] & 0xFF), entry < 0 ? 0x40 : 0x80, 1);
-        After(6);
+        DrawAfter(6);
     }
 }
 
 TEST_F(Screen, MapScreenshotPicturesUpdateWithTheMap) {
-    PictureShow show = {.source = "<MAP_SCREENSHOT>", .look = {.positions = {{{0, 60}}}, .opacity = 255, .blend = 0}};
+    PictureShow show = {.source = "<MAP_SCREENSHOT>",
+                        .changes = {.positions = {{{0, 60}}}, .opacity = 255, .blend = 0}};
     ShowPictures(game, 1, 1, show);
     ApplyToPictures(game, 1, 1, EffectCode::Invert, {});
     for (uint32_t color : {0x102030u, 0x405060u}) {

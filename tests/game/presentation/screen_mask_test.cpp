@@ -13,9 +13,9 @@ class ScreenMask : public TextWorld {
 protected:
     // Returns whether the pixel is hidden from a draw that requests masking, and from one that doesn't.
     std::pair<bool, bool> HiddenAt(int x, int y) {
-        const auto hidden = [&](bool asks) {
+        const auto hidden = [&](bool masked) {
             const auto pixel = [&](library::Color color) {
-                library::DrawBox({0, 0, Width, Height}, color, {.masked = asks});
+                library::DrawBox({0, 0, Width, Height}, color, {.masked = masked});
                 const library::Image image =
                     *library::ReadTexture(library::BackScreen, library::Rect{x, y, x + 1, y + 1});
                 return image.Row<uint32_t>(0)[0] & 0xFFFFFF;
@@ -24,30 +24,30 @@ protected:
         };
         return {hidden(true), hidden(false)};
     }
-    const std::pair<bool, bool> nobody{false, false}, whoAsks{true, false}, everybody{true, true};
+    const std::pair<bool, bool> noDraws{false, false}, maskedDraws{true, false}, allDraws{true, true};
 };
 
 TEST_F(ScreenMask, HidesDrawsThatRequestMasking) {
     SaveImage("Mask.png", {40, 20}, 0xFFFFFFFF);
     game.now.screen.mask->Clear();
-    EXPECT_EQ(HiddenAt(110, 60), nobody);
+    EXPECT_EQ(HiddenAt(110, 60), noDraws);
 
     game.now.screen.mask->DrawMaskFile(game, {100, 50}, 1, false, "Mask.png");
-    EXPECT_EQ(HiddenAt(110, 60), whoAsks);
-    EXPECT_EQ(HiddenAt(90, 60), nobody);
+    EXPECT_EQ(HiddenAt(110, 60), maskedDraws);
+    EXPECT_EQ(HiddenAt(90, 60), noDraws);
     game.now.screen.mask->DrawMaskFile(game, {200, 100}, 1, true, "Mask.png");
-    EXPECT_EQ(HiddenAt(185, 95), whoAsks);
+    EXPECT_EQ(HiddenAt(185, 95), maskedDraws);
 
-    constexpr int least = std::numeric_limits<int>::min();
-    game.now.screen.mask->DrawMaskFile(game, {least, least}, 1, true, "Mask.png");  // off screen
+    constexpr int minInt = std::numeric_limits<int>::min();
+    game.now.screen.mask->DrawMaskFile(game, {minInt, minInt}, 1, true, "Mask.png");  // off screen
 
-    game.now.screen.mask->MaskObjects(game, false);
-    EXPECT_EQ(HiddenAt(110, 60), everybody);
-    game.now.screen.mask->MaskObjects(game, true);
+    game.now.screen.mask->SetPerObjectMasking(game, false);
+    EXPECT_EQ(HiddenAt(110, 60), allDraws);
+    game.now.screen.mask->SetPerObjectMasking(game, true);
     game.now.screen.mask->Clear();
-    EXPECT_EQ(HiddenAt(110, 60), nobody);
+    EXPECT_EQ(HiddenAt(110, 60), noDraws);
     game.now.screen.mask->Fill(game, 255);
-    EXPECT_EQ(HiddenAt(90, 60), whoAsks);
+    EXPECT_EQ(HiddenAt(90, 60), maskedDraws);
 
     game.now.screen.mask->DrawMaskFile(game, {}, 1, false, "Missing.png");
     game.now.screen.mask->DrawMaskFile(game, {}, 1, false, "Missing.png");
@@ -59,19 +59,19 @@ TEST_F(ScreenMask, HidesDrawsThatRequestMasking) {
     game.now.screen.mask->Fill(game, 0);
     game.now.screen.mask->DrawMaskFile(game, {100, 50}, 1, false, "Missing.png");
     game.now.screen.mask->DrawMaskFile(game, {200, 100}, 1, false, "Mask.png");
-    EXPECT_EQ(HiddenAt(110, 60), whoAsks);
-    EXPECT_EQ(HiddenAt(204, 104), whoAsks);
-    EXPECT_EQ(HiddenAt(220, 110), nobody);
+    EXPECT_EQ(HiddenAt(110, 60), maskedDraws);
+    EXPECT_EQ(HiddenAt(204, 104), maskedDraws);
+    EXPECT_EQ(HiddenAt(220, 110), noDraws);
 
     game.now.screen.mask = {};  // as when a save is loaded
     game.now = {};
-    EXPECT_EQ(HiddenAt(110, 60), nobody);
+    EXPECT_EQ(HiddenAt(110, 60), noDraws);
     game.now.screen.mask->Fill(game, 255);
-    EXPECT_EQ(HiddenAt(110, 60), whoAsks);
+    EXPECT_EQ(HiddenAt(110, 60), maskedDraws);
     game.now.screen.mask = {};
-    game.now.screen.mask->MaskObjects(game, false);  // set before any mask exists
+    game.now.screen.mask->SetPerObjectMasking(game, false);  // set before any mask exists
     game.now.screen.mask->Fill(game, 255);
-    EXPECT_EQ(HiddenAt(110, 60), everybody);
+    EXPECT_EQ(HiddenAt(110, 60), allDraws);
 }
 
 }  // namespace

@@ -38,7 +38,7 @@ const Scene Scenes[] = {
 
 class Screenshots : public TextWorld, public testing::WithParamInterface<Scene> {
 protected:
-    void Play(const Scene& scene) {
+    void DrawScene(const Scene& scene) {
         SaveImage("Window/Frame.png", {12, 12}, 0xC0303860);
         SaveImage("Window/Cursor.png", {12, 12}, 0x60FFE080);
         SaveImage("Window/Skin.png", {8, 8}, 0xFFFFA000);
@@ -55,12 +55,12 @@ protected:
         system.waitCursorY = 120;
         system.choiceX = Width / 2;
         system.choiceY = 20;
-        game.now.dialogue.message.text = Prepared(scene.message);
+        game.now.dialogue.message.text = CodesToTokens(scene.message);
         game.now.dialogue.message.request.Ask();
         if (!scene.choices.empty()) {
-            game.now.dialogue.message.held = true;
+            game.now.dialogue.message.heldOpen = true;
             game.now.dialogue.choices.lines = scene.choices;
-            for (std::string& choice : game.now.dialogue.choices.lines) choice = Prepared(choice);
+            for (std::string& choice : game.now.dialogue.choices.lines) choice = CodesToTokens(choice);
         }
         for (int frame = 0; frame < scene.frames; ++frame) {
             game.now.dialogue.choiceWindow->Update(game);
@@ -74,7 +74,7 @@ protected:
 };
 
 TEST_P(Screenshots, MatchTheReferenceImages) {
-    Play(GetParam());
+    DrawScene(GetParam());
     support::ExpectMatchesReference(GetParam().name, *library::ReadTexture(library::BackScreen));
     EXPECT_TRUE(reports.empty());
 }

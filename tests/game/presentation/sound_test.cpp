@@ -35,54 +35,54 @@ protected:
         game.sound->Reset();
         TextWorld::TearDown();
     }
-    void Frames(int count) {
+    void RunFrames(int count) {
         for (; count > 0; --count) game.sound->UpdateFades(game);
     }
     // Returns the perceived volume, 0 to 1, of each playing sound, keyed by its length in seconds.
-    std::map<int, double> Heard() {
-        std::map<int, double> heard;
+    std::map<int, double> GetVolumes() {
+        std::map<int, double> volumes;
         library::ForEachHandle<library::Sound>([&](int handle, library::Sound& sound) {
             if (library::IsSoundPlaying(handle))
-                heard[int(sound.Frames() / sound.Rate())] =
+                volumes[int(sound.Frames() / sound.Rate())] =
                     sound.volume <= -10000 ? 0 : std::pow(10, sound.volume / 5000.0);
         });
-        return heard;
+        return volumes;
     }
-    std::string Lengths() {
+    std::string PlayingLengths() {
         std::string text;
-        for (const auto& [seconds, volume] : Heard()) text += std::to_string(seconds) + ' ';
+        for (const auto& [seconds, volume] : GetVolumes()) text += std::to_string(seconds) + ' ';
         return text;
     }
 };
 
 TEST_F(Sounds, MusicCrossFadesSmoothly) {
     constexpr int frames = 30;
-    constexpr double full = 250 / 255.0, most = full / frames + 1 / 255.0;
+    constexpr double fullVolume = 250 / 255.0, maxStep = fullVolume / frames + 1 / 255.0;
     game.sound->PlayListed(game, Music, 0, frames);
-    auto before = Heard();
-    const auto listen = [&](int count) {
+    auto before = GetVolumes();
+    const auto expectSmoothFade = [&](int count) {
         for (; count > 0; --count) {
-            Frames(1);
-            auto heard = Heard();
-            for (int sound : {1, 2}) EXPECT_NEAR(heard[sound], before[sound], most) << "sound " << sound;
-            before = heard;
+            RunFrames(1);
+            auto volumes = GetVolumes();
+            for (int sound : {1, 2}) EXPECT_NEAR(volumes[sound], before[sound], maxStep) << "sound " << sound;
+            before = volumes;
         }
     };
-    listen(frames / 2);
+    expectSmoothFade(frames / 2);
     game.sound->PlayListed(game, Music, 1, frames);  // the first track is still fading in
-    listen(frames / 2);
+    expectSmoothFade(frames / 2);
     game.sound->Change(game, Music, 50, {}, frames);
-    listen(frames + 2);
-    EXPECT_EQ(Lengths(), "2 ");
-    EXPECT_NEAR(Heard()[2], full / 2, .01);
+    expectSmoothFade(frames + 2);
+    EXPECT_EQ(PlayingLengths(), "2 ");
+    EXPECT_NEAR(GetVolumes()[2], fullVolume / 2, .01);
     game.sound->PlayListed(game, Music, -1, frames);
-    listen(frames / 2);
+    expectSmoothFade(frames / 2);
     game.sound->PlayListed(game, Music, 0, frames);  // the previous track is still fading out
-    listen(frames + 2);
-    EXPECT_EQ(Lengths(), "1 ");
+    expectSmoothFade(frames + 2);
+    EXPECT_EQ(PlayingLengths(), "1 ");
     game.sound->PlayListed(game, Music, -1, frames);
-    listen(frames + 2);
-    EXPECT_EQ(Lengths(), "");
+    expectSmoothFade(frames + 2);
+    EXPECT_EQ(PlayingLengths(), "");
 }
 
 TEST_F(Sounds, KeepFadingInWhenTheMasterVolumeChanges) {
@@ -92,20 +92,20 @@ TEST_F(Sounds, KeepFadingInWhenTheMasterVolumeChanges) {
     };
     game.sound->PlayListed(game, Music, 0, 30);
     setMaster(50);
-    Frames(2);
-    EXPECT_LT(Heard()[1], .1);
-    Frames(30);
-    EXPECT_NEAR(Heard()[1], 125 / 255.0, .01);
+    RunFrames(2);
+    EXPECT_LT(GetVolumes()[1], .1);
+    RunFrames(30);
+    EXPECT_NEAR(GetVolumes()[1], 125 / 255.0, .01);
     setMaster(100);
-    Frames(2);
-    EXPECT_NEAR(Heard()[1], 250 / 255.0, .01);
+    RunFrames(2);
+    EXPECT_NEAR(GetVolumes()[1], 250 / 255.0, .01);
 }
 
 TEST_F(Sounds, TheSameMusicKeepsPlaying) {
     game.sound->PlayListed(game, Music, 2);
     game.sound->PlayListed(game, Ambience, 1);
-    Frames(2);
-    EXPECT_EQ(Lengths(), "2 3 ");
+    RunFrames(2);
+    EXPECT_EQ(PlayingLengths(), "2 3 ");
     game.sound->PlayListed(game, Music, 2, 100);
     EXPECT_FALSE(game.sound->IsFading(Music));
     const int64_t begin = library::GetMillisecondTime();
@@ -114,33 +114,33 @@ TEST_F(Sounds, TheSameMusicKeepsPlaying) {
     EXPECT_NEAR(position, 1500, double(200 + library::GetMillisecondTime() - begin));
     EXPECT_EQ(game.sound->GetLengthMs(Music), 3000);
     game.sound->PlayListed(game, Music, -1);
-    EXPECT_EQ(Lengths(), "2 ");
+    EXPECT_EQ(PlayingLengths(), "2 ");
 }
 
 TEST_F(Sounds, FilesUseSpareEntries) {
     const auto play = [this](int kind, std::string text) {
         const std::optional<int> entry = game.sound->PlayFile(game, {.kind = kind, .text = std::move(text)});
         if (entry) game.sound->PlayListed(game, kind, *entry);
-        Frames(2);
+        RunFrames(2);
         return entry;
     };
     EXPECT_EQ(play(Music, "1.wav\n80\n50"), 3);
-    EXPECT_NEAR(Heard()[1], 200 / 255.0, .01);
+    EXPECT_NEAR(GetVolumes()[1], 200 / 255.0, .01);
     EXPECT_EQ(varn::GetText(game.now.system, {sys::Music, 3, sys::SoundFile}), "1.wav");
     EXPECT_EQ(GetNumber(game.now.system, {sys::Music, 3, sys::SoundTempo}), 50);
     EXPECT_EQ(play(Music, "1.wav\r\n40"), std::nullopt) << "it is already playing";
-    EXPECT_NEAR(Heard()[1], 100 / 255.0, .01);
+    EXPECT_NEAR(GetVolumes()[1], 100 / 255.0, .01);
     EXPECT_EQ(play(Music, "2.wav\n"), 4);
     EXPECT_EQ(varn::GetText(game.now.system, {sys::Music, 3, sys::SoundFile}), "");
     EXPECT_EQ(play(Music, "2.wav\n"), std::nullopt);
-    EXPECT_NEAR(Heard()[2], 250 / 255.0, .01) << "an empty line uses the default volume";
+    EXPECT_NEAR(GetVolumes()[2], 250 / 255.0, .01) << "an empty line uses the default volume";
     EXPECT_EQ(play(Music, "3.wav\n0"), 5);
-    EXPECT_EQ(Heard()[3], 0);
+    EXPECT_EQ(GetVolumes()[3], 0);
     for (int i = 0; i < 8; ++i) play(Music, i % 2 ? "2.wav" : "1.wav");
     EXPECT_EQ(game.state.system.music.entry, 3) << "the spare entries are reused in rotation";
 
     EXPECT_EQ(play(Music, ""), -1);
-    EXPECT_EQ(Lengths(), "");
+    EXPECT_EQ(PlayingLengths(), "");
     EXPECT_TRUE(reports.empty());
     EXPECT_EQ(play(Effect, "None.wav"), std::nullopt);
     EXPECT_EQ(play(Ambience, "Song.mid"), -1);
@@ -154,10 +154,10 @@ TEST_F(Sounds, AreFoundByANameThatContainsTokens) {
     const std::string name = "Town\1\2\1Square.wav";
     varn::Put(game.now.system, {sys::Music, 0, sys::SoundFile}, name);
     game.sound->PlayListed(game, Music, 0);
-    EXPECT_EQ(Lengths(), "2 ");
+    EXPECT_EQ(PlayingLengths(), "2 ");
     game.sound->PlayListed(game, Music, -1);
     game.sound->PlayListed(game, Music, game.sound->PlayFile(game, {.kind = Music, .text = name}).value());
-    EXPECT_EQ(Lengths(), "2 ");
+    EXPECT_EQ(PlayingLengths(), "2 ");
     EXPECT_EQ(game.sound->PlayFile(game, {.kind = Music, .text = name}), std::nullopt) << "it is already playing";
     EXPECT_TRUE(reports.empty());
 }
@@ -166,16 +166,16 @@ TEST_F(Sounds, EffectsCanBeDelayedAndStoppedByTag) {
     game.sound->PlayListed(game, Effect, 2, 0, 0, 7);
     game.sound->PlayListed(game, Effect, 1, 3, 0, 8);
     game.sound->PlayListed(game, Effect, -1, 5, 0, 7);
-    Frames(3);
-    EXPECT_EQ(Lengths(), "3 ");
-    Frames(1);
-    EXPECT_EQ(Lengths(), "2 3 ");
-    Frames(2);
-    EXPECT_EQ(Lengths(), "2 ");
+    RunFrames(3);
+    EXPECT_EQ(PlayingLengths(), "3 ");
+    RunFrames(1);
+    EXPECT_EQ(PlayingLengths(), "2 3 ");
+    RunFrames(2);
+    EXPECT_EQ(PlayingLengths(), "2 ");
     EXPECT_EQ(game.sound->CountEffects(-1), 1);
     EXPECT_EQ(game.sound->CountEffects(7), 0);
     game.sound->PlayListed(game, Effect, -1);
-    EXPECT_EQ(Lengths(), "");
+    EXPECT_EQ(PlayingLengths(), "");
 
     game.sound->PlayListed(game, Effect, 0);
     game.state.system.masterVolume[Effect] = 0;
@@ -189,8 +189,8 @@ TEST_F(Sounds, EffectsCanBeDelayedAndStoppedByTag) {
 TEST_F(Sounds, EffectsMayLastForMinutes) {
     support::WriteText(folder / "1.wav", support::MakeWave(100, 1, std::vector<int16_t>(100 * 200, 1000)));
     game.sound->PlayListed(game, Effect, 0);
-    Frames(1);
-    EXPECT_EQ(Lengths(), "200 ");
+    RunFrames(1);
+    EXPECT_EQ(PlayingLengths(), "200 ");
 }
 
 // The loop in the file's own metadata extends past the end of the file.
@@ -198,7 +198,7 @@ TEST_F(Sounds, MusicLoopsFromTheListedPosition) {
     const auto music = support::MakeMusic(8000, 1, 1);
     support::WriteText(folder / "1.wav", support::EncodeSound(8000, 1, music, ".ogg",
                                                               "-metadata LOOPSTART=10 -metadata LOOPLENGTH=8000"));
-    varn::Put(game.now.system, {sys::Music, 0, sys::SoundThird}, 500);
+    varn::Put(game.now.system, {sys::Music, 0, sys::SoundLoopStartOrKey}, 500);
     game.sound->PlayListed(game, Music, 0);
     library::LoopArea loop;
     library::ForEachHandle<library::Sound>([&loop](int, library::Sound& sound) { loop = sound.loop; });
@@ -219,10 +219,10 @@ TEST_F(Sounds, ResumeAfterLoadingAGame) {
     reader(game.state.system);
     ASSERT_TRUE(reader.Ok() && !reader.Remaining());
     game.sound->ResumeAfterLoad(game);
-    EXPECT_EQ(Lengths(), "1 2 ");
-    Frames(30);
-    EXPECT_NEAR(Heard()[2], 150 / 255.0, .01);
-    EXPECT_NEAR(Heard()[1], 100 / 255.0, .01) << "the volume that a script set is restored";
+    EXPECT_EQ(PlayingLengths(), "1 2 ");
+    RunFrames(30);
+    EXPECT_NEAR(GetVolumes()[2], 150 / 255.0, .01);
+    EXPECT_NEAR(GetVolumes()[1], 100 / 255.0, .01) << "the volume that a script set is restored";
 }
 
 TEST_F(Sounds, MidiFilesPlayAsMusic) {
@@ -232,13 +232,13 @@ TEST_F(Sounds, MidiFilesPlayAsMusic) {
     varn::Put(game.now.system, {sys::Music, 0, sys::SoundFile}, "Song.mid");
     game.run.start.midiEnabled = true;
     game.sound->PlayListed(game, Music, 0);
-    Frames(2);
+    RunFrames(2);
     EXPECT_EQ(game.sound->GetLengthMs(Music), 500);
     game.sound->Change(game, Music, std::numeric_limits<int>::max(), {}, 0);  // the maximum volume
-    Frames(2);
+    RunFrames(2);
     game.sound->PlayListed(game, Music, 2, 5);
-    Frames(10);
-    EXPECT_EQ(Lengths(), "3 ");
+    RunFrames(10);
+    EXPECT_EQ(PlayingLengths(), "3 ");
     EXPECT_TRUE(reports.empty());
 }
 
@@ -250,9 +250,9 @@ TEST_F(Sounds, AMissingSoundFontIsReportedOnce) {
     game.run.start.midiEnabled = true;
     game.run.start.soundFonts = {folder / "none.sf2"};
     game.sound->PlayListed(game, Music, 0);
-    EXPECT_TRUE(support::Eventually([&] { return Frames(1), !reports.empty(); }));
+    EXPECT_TRUE(support::Eventually([&] { return RunFrames(1), !reports.empty(); }));
     game.sound->PlayListed(game, Music, 1);
-    Frames(10);
+    RunFrames(10);
     ASSERT_EQ(reports.size(), 1u);
     EXPECT_NE(reports[0].find("timgm6mb-soundfont"), reports[0].npos);
 }
@@ -270,52 +270,52 @@ TEST_F(Sounds, AnEffectIsLimitedToItsLastThreeCopies) {
         });
         return playing;
     };
-    Frames(1);
+    RunFrames(1);
     EXPECT_EQ(count(1), 3);
     EXPECT_EQ(count(2), 1);
     EXPECT_EQ(count(3), 5);
-    Frames(2);
+    RunFrames(2);
     EXPECT_EQ(count(1), 3);
     game.sound->PlayListed(game, Effect, 0);
-    Frames(1);
+    RunFrames(1);
     EXPECT_EQ(count(1), 3);
 }
 
 TEST_F(Sounds, UseAChangedFileTheNextTimeTheyPlay) {
     game.sound->PlayListed(game, Music, 0);
     game.sound->PlayListed(game, Effect, 0);
-    Frames(2);
+    RunFrames(2);
     const auto write = [this](const char* file, int seconds) {
         std::filesystem::copy_file(folder / (std::to_string(seconds) + ".wav"), folder / file,
                                    std::filesystem::copy_options::overwrite_existing);
         InvalidateFiles(game, {file});
     };
     write("1.wav", 2);
-    Frames(2);
-    EXPECT_EQ(Lengths(), "1 ") << "sounds that are playing are unaffected";
+    RunFrames(2);
+    EXPECT_EQ(PlayingLengths(), "1 ") << "sounds that are playing are unaffected";
     game.sound->PlayListed(game, Effect, -1);
     game.sound->PlayListed(game, Music, 0);
-    Frames(2);
-    EXPECT_EQ(Lengths(), "2 ");
+    RunFrames(2);
+    EXPECT_EQ(PlayingLengths(), "2 ");
     write("1.wav", 3);
     game.sound->PlayListed(game, Effect, 0);
-    Frames(2);
-    EXPECT_EQ(Lengths(), "2 3 ");
+    RunFrames(2);
+    EXPECT_EQ(PlayingLengths(), "2 3 ");
 
-    const SoundFilePlay play = {.kind = Ambience, .text = "new.wav"};
+    const PlayFileOptions options = {.kind = Ambience, .text = "new.wav"};
     write("new.wav", 1);
-    game.sound->PlayListed(game, Ambience, game.sound->PlayFile(game, play).value());
-    EXPECT_EQ(game.sound->PlayFile(game, play), std::nullopt);
+    game.sound->PlayListed(game, Ambience, game.sound->PlayFile(game, options).value());
+    EXPECT_EQ(game.sound->PlayFile(game, options), std::nullopt);
     write("new.wav", 3);
-    EXPECT_TRUE(game.sound->PlayFile(game, play));
+    EXPECT_TRUE(game.sound->PlayFile(game, options));
 }
 
 TEST_F(Sounds, MusicIsTrackedWhileThePlayerHasTurnedItOff) {
     game.run.start.soundMask = 1;
     game.sound->PlayListed(game, Music, 1);
     game.sound->PlayListed(game, Effect, 0);
-    Frames(1);
-    EXPECT_EQ(Lengths(), "1 ");
+    RunFrames(1);
+    EXPECT_EQ(PlayingLengths(), "1 ");
     EXPECT_EQ(game.state.system.music.entry, 1);
 }
 
@@ -323,8 +323,8 @@ TEST_F(Sounds, EffectsAreSilentWhenThePlayerTurnsThemOff) {
     game.run.start.soundMask = 2;  // music only
     game.sound->PlayListed(game, Music, 1);
     game.sound->PlayListed(game, Effect, 2);
-    Frames(1);
-    EXPECT_EQ(Lengths(), "2 ");
+    RunFrames(1);
+    EXPECT_EQ(PlayingLengths(), "2 ");
     EXPECT_EQ(game.sound->CountEffects(-1), 0);
 }
 

@@ -12,16 +12,16 @@ namespace {
 
 class TextStates : public TextWorld {
 protected:
-    void Show(std::string_view written, bool choices = false) {
+    void Show(std::string_view source, bool choices = false) {
         text = {};
         text.choices = choices;
-        text.SetText(Prepared(written));
+        text.SetText(CodesToTokens(source));
     }
-    const TextLayout& Layout(std::string_view written, bool choices = false) {
-        Show(written, choices);
+    const TextLayout& Layout(std::string_view source, bool choices = false) {
+        Show(source, choices);
         return text.GetLayout(game);
     }
-    int Width(std::string_view characters, int size = 20) {
+    int TextWidth(std::string_view characters, int size = 20) {
         return library::GetTextWidth(characters, GetFont(game, {.size = size}));
     }
 
@@ -34,13 +34,13 @@ TEST_F(TextStates, MeasureLines) {
         library::Size size;
     } cases[] = {
         {"", {0, 0}},
-        {"ab", {Width("a") + Width("b"), 20}},
-        {"a\nb", {std::max(Width("a"), Width("b")), 20 + 6 + 20}},
-        {"\\space[10]a\nb", {std::max(Width("a"), Width("b")), 20 + 10 + 20}},
-        {"a\\f[30]a\nb", {Width("a") + Width("a", 30), 30 + 6 + 30}},
-        {"\\m[50]a\nb", {std::max(Width("a"), Width("b")), 50 + 6 + 20}},
-        {"a\\mx[100]", {Width("a") + 100, 20}},
-        {"\\-[2]ab", {Width("a") + Width("b") - 4, 20}},
+        {"ab", {TextWidth("a") + TextWidth("b"), 20}},
+        {"a\nb", {std::max(TextWidth("a"), TextWidth("b")), 20 + 6 + 20}},
+        {"\\space[10]a\nb", {std::max(TextWidth("a"), TextWidth("b")), 20 + 10 + 20}},
+        {"a\\f[30]a\nb", {TextWidth("a") + TextWidth("a", 30), 30 + 6 + 30}},
+        {"\\m[50]a\nb", {std::max(TextWidth("a"), TextWidth("b")), 50 + 6 + 20}},
+        {"a\\mx[100]", {TextWidth("a") + 100, 20}},
+        {"\\-[2]ab", {TextWidth("a") + TextWidth("b") - 4, 20}},
         {"\\i[12]", {16, 16}},
         {"\\i[99]", {0, 0}},
         {"\\isize[200]\\img[Picture/Flag.png]", {48, 24}},
@@ -48,7 +48,7 @@ TEST_F(TextStates, MeasureLines) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.text);
-        EXPECT_EQ(MeasureMessage(game, Prepared(c.text)), c.size);
+        EXPECT_EQ(MeasureMessage(game, CodesToTokens(c.text)), c.size);
     }
     EXPECT_TRUE(reports.empty());
 }
@@ -82,18 +82,18 @@ TEST_F(TextStates, ReserveSpaceForIconsInPixelFonts) {
 }
 
 TEST_F(TextStates, AlignIconsWithTheBottomOfTheText) {
-    for (const char* written :
+    for (const char* source :
          {"\\i[12]a", "\\isize[50]\\i[12]a", "\\isize[200]\\i[12]a", "\\i[12]\\isize[300]\\i[12]a", "\\i[12]\\f[30]a",
           "\\i[12]\\f[30]\\f[9]a", "\\i[12]\\m[40]a", "\\i[12]\\m[5]a", "\\i[12]\\r[a,b]"})
         for (const bool pixelFont : {false, true})
             for (const int scale : {1, 2, 3})
                 for (const int version : {200, 300}) {
-                    SCOPED_TRACE(testing::Message() << written << ' ' << pixelFont << ' ' << scale << ' ' << version);
+                    SCOPED_TRACE(testing::Message() << source << ' ' << pixelFont << ' ' << scale << ' ' << version);
                     game.fonts->pixelFont = pixelFont;
                     game.run.start.screenScale = scale;
                     data.basic.dataVersion = version;
                     data.rules = DataRules(data.basic);
-                    const auto pieces = Layout(written).pieces;
+                    const auto pieces = Layout(source).pieces;
                     const auto letters = std::ranges::find(pieces, nullptr, &TextPiece::image);
                     ASSERT_GE(letters - pieces.begin(), 1);
                     ASSERT_NE(letters, pieces.end());
@@ -103,14 +103,14 @@ TEST_F(TextStates, AlignIconsWithTheBottomOfTheText) {
 }
 
 TEST_F(TextStates, MoveIconsWithTheirLineEvenIfNoTextFollows) {
-    const int alone = Layout("\\i[12]\\m[40]").pieces[0].y;
-    EXPECT_EQ(Layout("\\i[12]\\m[40]a").pieces[0].y, alone);
+    const int iconY = Layout("\\i[12]\\m[40]").pieces[0].y;
+    EXPECT_EQ(Layout("\\i[12]\\m[40]a").pieces[0].y, iconY);
 }
 
 TEST_F(TextStates, LeaveIconsInPlaceWhenTheTextMovesToAnotherLine) {
-    const int alone = Layout("\\i[12]").pieces[0].y;
-    for (const char* written : {"\\i[12]\\ay[100]\\f[40]a", "\\i[12]\n\\f[40]a", "\\i[12]\n\\isize[300]\\i[12]"})
-        EXPECT_EQ(Layout(written).pieces[0].y, alone) << written;
+    const int iconY = Layout("\\i[12]").pieces[0].y;
+    for (const char* source : {"\\i[12]\\ay[100]\\f[40]a", "\\i[12]\n\\f[40]a", "\\i[12]\n\\isize[300]\\i[12]"})
+        EXPECT_EQ(Layout(source).pieces[0].y, iconY) << source;
 }
 
 TEST_F(TextStates, ShowOnlyIconsThatTheGameLists) {
@@ -131,7 +131,7 @@ TEST_F(TextStates, ReloadImagesWhenTheirFilesChange) {
     InvalidateFiles(game, {"picture/flag.png"});
     EXPECT_EQ(text.MeasureText(game).width, 40);
     SaveImage("BasicData/icon013.png", {10, 12}, 0xFF00FF00);  // this icon was missing
-    EXPECT_EQ(MeasureMessage(game, Prepared("\\i[13]")).width, 0) << "the missing icon is cached";
+    EXPECT_EQ(MeasureMessage(game, CodesToTokens("\\i[13]")).width, 0) << "the missing icon is cached";
     InvalidateFiles(game, {"BasicData/icon013.png"});
     EXPECT_EQ(text.MeasureText(game).width, 50);
     ReleaseImages(game);  // as on each new map
@@ -141,10 +141,10 @@ TEST_F(TextStates, ReloadImagesWhenTheirFilesChange) {
 }
 
 TEST_F(TextStates, RejectImageNamesThatContainFormattingCodes) {
-    for (const char* written : {"\\img[\\c[4]Picture/Flag.png]", "\\img[Picture/Flag.png\\sp[5]]"}) {
+    for (const char* source : {"\\img[\\c[4]Picture/Flag.png]", "\\img[Picture/Flag.png\\sp[5]]"}) {
         reports.clear();
-        EXPECT_EQ(Layout(written).size.width, 0) << written;
-        EXPECT_EQ(reports.size(), 1u) << written;
+        EXPECT_EQ(Layout(source).size.width, 0) << source;
+        EXPECT_EQ(reports.size(), 1u) << source;
     }
 }
 

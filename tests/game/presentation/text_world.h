@@ -24,7 +24,7 @@
 namespace varn {
 
 // Converts formatting codes to tokens, as commands do before they pass a text on.
-inline std::string Prepared(std::string_view text) {
+inline std::string CodesToTokens(std::string_view text) {
     std::string result;
     while (!text.empty()) {
         const auto form =
@@ -47,17 +47,17 @@ protected:
     static constexpr int Width = 320, Height = 240;
 
     void SetUp() override { Start(library::Renderer::Software); }
-    void Start(library::Renderer way) {
+    void Start(library::Renderer renderer) {
         platform::UseHiddenDisplay();
         EXPECT_TRUE(library::ChangeScreenMode({Width, Height}));
-        library::SelectRenderer(way);
+        library::SelectRenderer(renderer);
         ASSERT_TRUE(library::StartLibrary());
         library::SetRunsInBackground(true);
         library::SetRenderTarget(library::BackScreen);
 
         game.run.start.screenWidth = Width;
         game.run.start.screenHeight = Height;
-        game.run.start.softMode = way == library::Renderer::Software;
+        game.run.start.softMode = renderer == library::Renderer::Software;
         game.run.start.dataFolder = folder / "";
         game.state.system.messageFontSize = 20;
         game.state.system.messageDelay = 0;
@@ -85,14 +85,14 @@ protected:
         library::Image image = library::MakeImage(size.width, size.height, library::ARGB32);
         for (int y = 0; y < size.height; ++y)
             for (int x = 0; x < size.width; ++x) {
-                const bool frame = x == 0 || y == 0 || x == size.width - 1 || y == size.height - 1;
-                image.Row<uint32_t>(y)[x] = x + y < 5 ? 0 : frame ? 0xFF202020 : color;
+                const bool isBorder = x == 0 || y == 0 || x == size.width - 1 || y == size.height - 1;
+                image.Row<uint32_t>(y)[x] = x + y < 5 ? 0 : isBorder ? 0xFF202020 : color;
             }
         std::filesystem::create_directories(std::filesystem::path(folder / name).parent_path());
         ASSERT_TRUE(library::WritePNG(folder / name, image, 1));
     }
 
-    const ProgramFolder folder;
+    const TemporaryGameFolder folder;
 };
 
 }  // namespace varn

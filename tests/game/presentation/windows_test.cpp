@@ -12,7 +12,7 @@ namespace {
 class Windows : public TextWorld {
 protected:
     // Runs `count` frames. The current input applies only to the first one.
-    void Frames(int count) {
+    void RunFrames(int count) {
         for (; count > 0; --count) {
             game.now.dialogue.choiceWindow->Update(game);
             game.now.dialogue.messageWindow->Update(game);
@@ -22,14 +22,14 @@ protected:
     }
     void Press(InputButton& button) {
         button.pressed = true;
-        Frames(1);
+        RunFrames(1);
     }
     void Ask(std::vector<std::string> choices) {
         game.now.dialogue.choices.lines = std::move(choices);
         game.now.dialogue.choices.request.Ask();
     }
     void Say(std::string_view text) {
-        game.now.dialogue.message.text = Prepared(text);
+        game.now.dialogue.message.text = CodesToTokens(text);
         game.now.dialogue.message.request.Ask();
     }
     bool MessageOpen() const { return game.now.dialogue.message.request.open; }
@@ -39,22 +39,22 @@ protected:
 
 TEST_F(Windows, ShowMessagesUntilAKeyIsPressed) {
     Say("Hello\\!world");
-    Frames(60);
+    RunFrames(60);
     EXPECT_TRUE(MessageOpen());
     Press(game.input.confirm);  // continues past the key wait
     EXPECT_TRUE(MessageOpen());
-    Frames(60);
+    RunFrames(60);
     Press(game.input.cancel);
     EXPECT_FALSE(MessageOpen());
     EXPECT_EQ(game.now.dialogue.message.text, "");
 
     Say("Bye\\^");
-    Frames(60);
+    RunFrames(60);
     EXPECT_FALSE(MessageOpen());
 
     Say("Your name?");
     game.state.system.textInputState = 1;  // during text input, the key belongs to the text field
-    Frames(60);
+    RunFrames(60);
     Press(game.input.confirm);
     EXPECT_TRUE(MessageOpen());
     game.state.system.textInputState = 0;
@@ -63,14 +63,14 @@ TEST_F(Windows, ShowMessagesUntilAKeyIsPressed) {
 
     game.state.system.messageSpeed = 0;
     Say("!");
-    Frames(60);
+    RunFrames(60);
     Press(game.input.confirm);
     EXPECT_FALSE(MessageOpen());
 
     Say("Closed by a script");
-    Frames(2);
-    game.now.dialogue.message.closes = true;
-    Frames(1);
+    RunFrames(2);
+    game.now.dialogue.message.closeRequested = true;
+    RunFrames(1);
     EXPECT_FALSE(MessageOpen());
 }
 
@@ -86,9 +86,9 @@ TEST_F(Windows, LetScriptsMoveAMessageUntilItAppears) {
         system.messageDelay = c.delay;
         system.messageY = 10;
         Say("\\i[12]");
-        Frames(c.movedAfter);
+        RunFrames(c.movedAfter);
         system.messageY = 100;
-        Frames(30);
+        RunFrames(30);
         library::ClearScreen();
         game.now.dialogue.messageWindow->Draw(game);
         const library::Image screen = *library::ReadTexture(library::BackScreen);
@@ -98,22 +98,22 @@ TEST_F(Windows, LetScriptsMoveAMessageUntilItAppears) {
 }
 
 TEST_F(Windows, DoNotPassTheirKeysToTextPictures) {
-    ShowPictures(game, 1, 1, {.kind = PictureKind::Text, .source = Prepared("a\\!b")});
+    ShowPictures(game, 1, 1, {.kind = PictureKind::Text, .source = CodesToTokens("a\\!b")});
     const auto isTyped = [&] { return game.state.pictures->Find(1)->GetProperty(game, PropertyCode::Typed); };
     Say("Hello");
-    Frames(60);
+    RunFrames(60);
     Press(game.input.confirm);
     EXPECT_FALSE(MessageOpen());
-    Frames(60);
+    RunFrames(60);
     EXPECT_FALSE(isTyped());
     Ask({"Yes", "No"});
-    Frames(60);
+    RunFrames(60);
     Press(game.input.confirm);
     EXPECT_FALSE(ChoiceOpen());
-    Frames(60);
+    RunFrames(60);
     EXPECT_FALSE(isTyped());
     Press(game.input.confirm);
-    Frames(60);
+    RunFrames(60);
     EXPECT_TRUE(isTyped());
 }
 
@@ -125,9 +125,9 @@ TEST_F(Windows, ExtremePositionsDoNotOverflow) {
         system.choiceMargin = {position, position};
         Say("Hello");
         Ask({"Yes", "No"});
-        game.now.dialogue.message.held = true;
+        game.now.dialogue.message.heldOpen = true;
         for (int i = 0; i < 60; ++i) {
-            Frames(1);
+            RunFrames(1);
             game.now.dialogue.messageWindow->Draw(game);
             game.now.dialogue.choiceWindow->Draw(game);
         }
@@ -150,11 +150,11 @@ TEST_F(Windows, LetThePlayerSelectAChoice) {
     for (const auto& c : cases) {
         game.state.system.choiceStart = c.start;
         Ask(c.lines);
-        Frames(10);
+        RunFrames(10);
         EXPECT_EQ(game.state.system.choiceStart, 0);
         for (const int move : c.moves) {
             game.input.dirVerticalRepeat = move;
-            Frames(1);
+            RunFrames(1);
         }
         EXPECT_EQ(game.now.dialogue.choices.line, c.result);
         Press(game.input.confirm);
@@ -172,20 +172,20 @@ TEST_F(Windows, CloseChoicesOnlyInWaysTheScriptAllows) {
     } cases[] = {
         {-1, 0, [](Game& game) { game.input.cancel.pressed = true; }, -1},
         {97, 0, [](Game& game) { game.input.cancel.pressed = true; }, 97},
-        {-1, 0, [](Game& game) { game.input.sides[game.input.Left].pressed = true; }, -1},
-        {-1, 1, [](Game& game) { game.input.sides[game.input.Left].pressed = true; }, 98},
-        {-1, 2, [](Game& game) { game.input.sides[game.input.Right].pressed = true; }, 99},
-        {-1, 0, [](Game& game) { game.now.dialogue.choices.closes = true; }, 0},
-        {-1, 4, [](Game& game) { game.now.dialogue.choices.closes = true; }, 100},
+        {-1, 0, [](Game& game) { game.input.directionButtons[game.input.Left].pressed = true; }, -1},
+        {-1, 1, [](Game& game) { game.input.directionButtons[game.input.Left].pressed = true; }, 98},
+        {-1, 2, [](Game& game) { game.input.directionButtons[game.input.Right].pressed = true; }, 99},
+        {-1, 0, [](Game& game) { game.now.dialogue.choices.closeRequested = true; }, 0},
+        {-1, 4, [](Game& game) { game.now.dialogue.choices.closeRequested = true; }, 100},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.result);
         game.now.dialogue.choices.cancel = c.cancel;
         game.now.dialogue.choices.options = c.options;
         Ask({"a", "b"});
-        Frames(10);
+        RunFrames(10);
         c.press(game);
-        Frames(1);
+        RunFrames(1);
         EXPECT_EQ(ChoiceOpen(), c.result == -1);
         if (c.result != -1) {
             EXPECT_EQ(Result(), c.result);
@@ -196,11 +196,11 @@ TEST_F(Windows, CloseChoicesOnlyInWaysTheScriptAllows) {
 
 TEST_F(Windows, KeepAMessageOpenDuringItsChoices) {
     Say("Well\\.\\.?");
-    game.now.dialogue.message.held = true;
+    game.now.dialogue.message.heldOpen = true;
     Ask({"Yes", "No"});
-    Frames(20);
+    RunFrames(20);
     EXPECT_EQ(game.now.dialogue.choices.line, -1);  // the message is still being typed
-    Frames(60);
+    RunFrames(60);
     EXPECT_EQ(game.now.dialogue.choices.line, 0);
     Press(game.input.confirm);
     EXPECT_FALSE(ChoiceOpen());
@@ -209,11 +209,11 @@ TEST_F(Windows, KeepAMessageOpenDuringItsChoices) {
 
 TEST_F(Windows, CancelChoicesThatHaveNoText) {
     Say("Well?");
-    game.now.dialogue.message.held = true;
+    game.now.dialogue.message.heldOpen = true;
     game.now.dialogue.choices.cancel = 97;
     game.state.system.choiceStart = 1;
-    Ask({Prepared("\\c[1]"), ""});
-    Frames(60);
+    Ask({CodesToTokens("\\c[1]"), ""});
+    RunFrames(60);
     EXPECT_FALSE(ChoiceOpen());
     EXPECT_EQ(Result(), 97);
     EXPECT_EQ(game.state.system.choiceStart, 0) << "the initial selection must not carry over to the next choices";
@@ -227,19 +227,19 @@ TEST_F(Windows, SelectChoicesWithTheMouse) {
     game.state.system.choiceX = 100;
     game.state.system.choiceY = 50;
     Ask({"first", "second"});
-    Frames(10);
-    const auto point = [this](int moved) {
+    RunFrames(10);
+    const auto hover = [this](int moved) {
         game.input.mouseX = 100;
         game.input.mouseY = 50 + 14 + 26 + 10;  // margin, first line, half of the second
         game.input.mouseMoveX = moved;
-        Frames(1);
+        RunFrames(1);
     };
-    point(0);
+    hover(0);
     EXPECT_EQ(game.now.dialogue.choices.line, 0);  // a stationary mouse doesn't move the selection
-    point(1);
+    hover(1);
     EXPECT_EQ(game.now.dialogue.choices.line, 1);
     game.input.mouseButtons[0].pressed = true;
-    Frames(1);
+    RunFrames(1);
     EXPECT_EQ(Result(), 1);
 }
 
@@ -266,7 +266,7 @@ TEST_F(Windows, ReloadTheirImagesWhenTheFilesChange) {
     };
     LoadWindowImages(game);  // none of the files exists yet
     Say("!");
-    Frames(60);
+    RunFrames(60);
     for (const uint32_t color : {0x20C040, 0x4060E0}) {
         save(files[0], color);
         EXPECT_TRUE(MessageOpen());
@@ -274,7 +274,7 @@ TEST_F(Windows, ReloadTheirImagesWhenTheFilesChange) {
     }
     Press(game.input.confirm);
     Ask({"Yes", "No"});
-    Frames(60);
+    RunFrames(60);
     for (const uint32_t color : {0xC02040, 0xE060E0}) {
         save(files[1], color);
         EXPECT_TRUE(shows(color));
@@ -291,7 +291,7 @@ TEST_F(Windows, BlendTheChoiceCursorAsTheScriptSelects) {
     game.state.system.choiceX = 160;
     game.state.system.choiceY = 50;
     Ask({"          "});
-    Frames(140);  // one pulse, which ends with an opaque cursor
+    RunFrames(140);  // one pulse, which ends with an opaque cursor
     for (const auto& [blend, red] : {std::pair{0, 0x40}, {1, 0xD0}, {2, 0x50}, {3, 0x24}}) {
         game.state.system.choiceCursorBlend = blend;
         library::DrawBox({0, 0, Width, Height}, {0x90, 0x90, 0x90});

@@ -14,16 +14,16 @@
 namespace varn {
 
 // Makes a temporary folder the game folder, by pretending that the executable is in it.
-struct ProgramFolder : support::TemporaryFolder {
-    ProgramFolder() : before(platform::ProgramPath()) {
+struct TemporaryGameFolder : support::TemporaryFolder {
+    TemporaryGameFolder() : originalPath(platform::ProgramPath()) {
         support::WriteText(*this / "varn", "");
         platform::SetProgramPath(*this / "varn");
     }
-    ~ProgramFolder() {
+    ~TemporaryGameFolder() {
         library::AwaitWrites();
-        platform::SetProgramPath(before);
+        platform::SetProgramPath(originalPath);
     }
-    const std::string before;
+    const std::string originalPath;
 };
 
 class GameWorld : public testing::Test {

@@ -49,7 +49,7 @@ TEST(Input, HeldButtonsRepeat) {
     for (int frame = 1; frame <= 27; ++frame) {
         const auto& input = player.Hold({Key::Enter, Key::Down});
         if (input.confirm.repeats) confirm += std::to_string(frame) + " ";
-        if (input.sides[input.Down].repeats) down += std::to_string(frame) + " ";
+        if (input.directionButtons[input.Down].repeats) down += std::to_string(frame) + " ";
         if (input.dir4Repeat == 2 && input.dir8Repeat == 2 && input.dirVerticalRepeat == 2)
             direction += std::to_string(frame) + " ";
     }
@@ -83,11 +83,11 @@ TEST(Input, AHatResolvesToOneOfFourDirections) {
     Player player;
     const struct {
         int hat, direction;
-    } looks[] = {{0, 0},     {4500, 9000},   {9000, 9000},   {4500, 0},  {18000, 18000}, {13500, 9000},
+    } cases[] = {{0, 0},     {4500, 9000},   {9000, 9000},   {4500, 0},  {18000, 18000}, {13500, 9000},
                  {-1, 9000}, {22500, 27000}, {27000, 27000}, {31500, 0}, {22500, 18000}};
-    for (const auto& look : looks) {
-        player.devices.hat = look.hat;
-        EXPECT_EQ(player.Hold({}).hatDirection, look.direction) << look.hat;
+    for (const auto& c : cases) {
+        player.devices.hat = c.hat;
+        EXPECT_EQ(player.Hold({}).hatDirection, c.direction) << c.hat;
     }
     player.game.input.allowed.pad = false;
     EXPECT_EQ(player.Hold({}).hatDirection, -1);
@@ -127,18 +127,18 @@ TEST(Input, TheMouseIsReadInGamePixels) {
 TEST(Input, AReplayReproducesTheRecordedFrames) {
     Player player;
     player.game.state.replay = Replay(77);
-    std::vector<int> played;
-    const auto note = [&] { played.push_back(player.game.input.dir8 * 10 + player.game.input.confirm.pressed); };
-    for (int frame = 0; frame < 500; ++frame) player.Hold({Key::Right}), note();
-    for (int frame = 0; frame < 6; ++frame) player.Hold({frame % 2 ? Key::Enter : Key::Up}), note();
+    std::vector<int> inputLog;
+    const auto logInput = [&] { inputLog.push_back(player.game.input.dir8 * 10 + player.game.input.confirm.pressed); };
+    for (int frame = 0; frame < 500; ++frame) player.Hold({Key::Right}), logInput();
+    for (int frame = 0; frame < 6; ++frame) player.Hold({frame % 2 ? Key::Enter : Key::Up}), logInput();
     player.Hold({});
     EXPECT_EQ(player.game.state.replay.Seed(), 77);
 
-    const auto recorded = std::exchange(played, {});
+    const auto recorded = std::exchange(inputLog, {});
     player.game.input = {};
     player.game.state.replay.playing = true;
-    for (size_t frame = 0; frame < recorded.size(); ++frame) player.Hold({Key::Left}), note();
-    EXPECT_EQ(played, recorded);
+    for (size_t frame = 0; frame < recorded.size(); ++frame) player.Hold({Key::Left}), logInput();
+    EXPECT_EQ(inputLog, recorded);
     EXPECT_FALSE(player.game.state.replay.stopRequested);
 }
 
@@ -157,7 +157,7 @@ TEST(Replay, ReportsASeedMismatchAtItsEnd) {
     for (const auto& c : cases) {
         Replay replay(seed);
         replay.entries.resize(c.position);
-        replay.entries.push_back({Replay::CheckedSeed, c.saved});
+        replay.entries.push_back({Replay::VerifiedSeedCode, c.saved});
         EXPECT_EQ(replay.Step(seed).report, c.report);
     }
 }
@@ -165,27 +165,27 @@ TEST(Replay, ReportsASeedMismatchAtItsEnd) {
 TEST(Input, KeysThatCloseAPageAreNotRecorded) {
     Player player;
     player.game.state.replay = Replay(77);
-    std::string played;
-    const auto note = [&](const Input& input) {
-        played += std::to_string(input.confirm.pressed) + std::to_string(input.dir4Pressed) + ' ';
+    std::string inputLog;
+    const auto logInput = [&](const Input& input) {
+        inputLog += std::to_string(input.confirm.pressed) + std::to_string(input.dir4Pressed) + ' ';
     };
     const std::initializer_list<Key> frames[] = {{Key::Right}, {Key::Enter, Key::Up}, {Key::Enter}, {}, {Key::Enter}};
     for (const auto& keys : frames) {
-        note(player.Hold(keys));
+        logInput(player.Hold(keys));
         if (&keys != frames) continue;
-        InputDevices closes = {.active = true};
-        closes.keys[Key::Enter] = closes.keys[Key::Up] = true;
-        player.game.input.ResumeAfterPage(player.game, closes);
+        InputDevices closingInput = {.active = true};
+        closingInput.keys[Key::Enter] = closingInput.keys[Key::Up] = true;
+        player.game.input.ResumeAfterPage(player.game, closingInput);
         EXPECT_EQ(player.game.input.dir4, 6) << "the interrupted frame keeps its input";
     }
-    EXPECT_EQ(played, "06 00 00 00 10 ");
+    EXPECT_EQ(inputLog, "06 00 00 00 10 ");
 
     player.Hold({});
     player.game.input = {};
     player.game.state.replay.playing = true;
-    const std::string recorded = std::exchange(played, "");
-    for (size_t i = 0; i < std::size(frames); ++i) note(player.Hold({}));
-    EXPECT_EQ(played, recorded);
+    const std::string recorded = std::exchange(inputLog, "");
+    for (size_t i = 0; i < std::size(frames); ++i) logInput(player.Hold({}));
+    EXPECT_EQ(inputLog, recorded);
 }
 
 TEST(KeyConfig, AssigningAKeyInUseSwapsTheSlots) {
@@ -218,8 +218,8 @@ TEST(Settings, AreParsedLenientlyAndSurviveARoundTrip) {
         SetLanguage(language);
         EXPECT_EQ(ParseSettings(FormatSettings(ini)), ini) << FormatSettings(ini);
     }
-    const Settings ofScript = {.proxy = "ClipBoard_Use=1", .clipboard = false};  // scripts can set the proxy
-    EXPECT_EQ(ParseSettings(FormatSettings(ofScript)), ofScript);
+    const Settings scriptSettings = {.proxy = "ClipBoard_Use=1", .clipboard = false};  // scripts can set the proxy
+    EXPECT_EQ(ParseSettings(FormatSettings(scriptSettings)), scriptSettings);
 }
 
 TEST(Settings, RememberFullScreenMode) {

@@ -10,6 +10,7 @@
 #include <cstring>
 #include <filesystem>
 
+#include "extreme_commands.h"
 #include "game/app/run_game.h"
 #include "game/data/basic_info.h"
 #include "game/data/error_report.h"
@@ -30,7 +31,6 @@
 #include "game/state/game.h"
 #include "library/image/image.h"
 #include "library/image/readers.h"
-#include "odd_commands.h"
 #include "platform/clock.h"
 #include "platform/system.h"
 #include "platform/window.h"
@@ -40,7 +40,7 @@
 namespace varn {
 namespace {
 
-std::string trying;  // the current case, printed if a sanitizer aborts the program
+std::string currentCase;  // printed if a sanitizer aborts the program
 
 struct Case {
     std::string name;
@@ -53,59 +53,60 @@ void Run(Game& game, std::vector<EventCommand> commands) {
 
 std::vector<Case> SystemVariableCases() {
     std::vector<Case> cases;
-    constexpr size_t together = 8;  // system variables per case
-    for (const int end : {std::numeric_limits<int>::max(), std::numeric_limits<int>::min()})
+    constexpr size_t variablesPerCase = 8;
+    for (const int extreme : {std::numeric_limits<int>::max(), std::numeric_limits<int>::min()})
         for (const SystemVariable& variable : SystemVariables()) {
             if (!variable.write) continue;
-            if (cases.empty() || cases.back().changes.size() == together) cases.emplace_back();
+            if (cases.empty() || cases.back().changes.size() == variablesPerCase) cases.emplace_back();
             cases.back().name += (cases.back().name.empty() ? "" : ", ") + std::string(variable.name);
-            cases.back().changes.push_back([id = variable.id, end](Game& game) { Variables(game).Put(id, end); });
+            cases.back().changes.push_back(
+                [id = variable.id, extreme](Game& game) { Variables(game).Put(id, extreme); });
         }
     return cases;
 }
 
 std::vector<Case> CommandCases() {
     std::vector<Case> cases;
-    for (const OddCommands& odd : EveryOddCommand()) {
-        Case& each = cases.emplace_back(odd.name);
-        for (const EventCommand& command : odd.commands)
-            each.changes.push_back([command](Game& game) { Run(game, {command}); });
+    for (const ExtremeCommands& variants : MakeExtremeCommands()) {
+        Case& testCase = cases.emplace_back(variants.name);
+        for (const EventCommand& command : variants.commands)
+            testCase.changes.push_back([command](Game& game) { Run(game, {command}); });
     }
     return cases;
 }
 
-constexpr const char* Clean = "Save/Clean";
+constexpr const char* CleanSave = "Save/Clean";
 
 // Returns the offsets at which four bytes can be overwritten with the largest `int` and the data is still readable.
 template <class Read>
-std::vector<size_t> FindNumbers(const std::vector<uint8_t>& bytes, size_t first, Read read) {
-    std::vector<size_t> places;
+std::vector<size_t> FindIntOffsets(const std::vector<uint8_t>& bytes, size_t first, Read read) {
+    std::vector<size_t> offsets;
     for (size_t i = first; i + sizeof(int) <= bytes.size(); ++i) {
         std::vector<uint8_t> corrupt = bytes;
-        const int most = std::numeric_limits<int>::max();
-        std::memcpy(&corrupt[i], &most, sizeof most);
+        const int maxInt = std::numeric_limits<int>::max();
+        std::memcpy(&corrupt[i], &maxInt, sizeof maxInt);
         SaveReader reader(corrupt);
-        if (read(reader) && reader.Ok() && !reader.Remaining()) places.push_back(i);
+        if (read(reader) && reader.Ok() && !reader.Remaining()) offsets.push_back(i);
     }
-    return places;
+    return offsets;
 }
 
-// Writes `value` at every `step`th offset in `places`, starting with index `first`.
+// Writes `value` at every `step`th offset in `offsets`, starting with index `first`.
 template <class Bytes>
-Bytes Corrupt(Bytes bytes, const std::vector<size_t>& places, size_t first, size_t step, int value) {
-    for (size_t i = first; i < places.size(); i += step) std::memcpy(&bytes[places[i]], &value, sizeof value);
+Bytes Corrupt(Bytes bytes, const std::vector<size_t>& offsets, size_t first, size_t step, int value) {
+    for (size_t i = first; i < offsets.size(); i += step) std::memcpy(&bytes[offsets[i]], &value, sizeof value);
     return bytes;
 }
 
 // A save of a game with many pictures and effects in progress.
 struct BusySave {
     std::string bytes;  // without scrambling or checksum
-    std::vector<size_t> numbers;
+    std::vector<size_t> intOffsets;
 
     void Make(Game& game);
 };
 
-std::vector<EventCommand> MuchToDo() {
+std::vector<EventCommand> BusyScript() {
     std::vector<EventCommand> all = {
         Line(0, Code::Picture, {1, Keep, 0, 1, 1, 8, 8}, {"Pictures/Mira.png"}),
         Line(0, Code::Picture, {2, Keep, 1, 40, 40, 8, 8}, {"Window/Frame.png"}),
@@ -149,50 +150,51 @@ void BusySave::Make(Game& game) {
     const auto add = [&](auto write, auto readPart, size_t first = 0) {
         SaveWriter writer;
         write(writer);
-        for (const size_t position : FindNumbers(writer.bytes, first, readPart)) numbers.push_back(at + position);
+        for (const size_t position : FindIntOffsets(writer.bytes, first, readPart)) intOffsets.push_back(at + position);
         at += writer.bytes.size();
     };
     const auto addPart = [&](auto& from, auto& to) {
         add([&](SaveWriter& a) { a(from); }, [&](SaveReader& a) { return a(to), true; });
     };
-    const size_t behindTiles = size_t(5 + 3 * map.x.cells * map.y.cells) * sizeof(int);
+    const size_t afterTiles = size_t(5 + 3 * map.x.cells * map.y.cells) * sizeof(int);
     add([&](SaveWriter& a) { WriteMap(a, game.state); }, [&](SaveReader& a) { return ReadMap(a, read), true; },
-        behindTiles);
+        afterTiles);
     addPart(game.state.system, read.system);
     SaveWriter variables;
     variables(game.state.variables);
     at += variables.bytes.size();
     addPart(game.state.people->hero, read.people->hero);
     addPart(*game.state.pictures, *read.pictures);
-    EXPECT_GT(numbers.size(), 1000u);
+    EXPECT_GT(intOffsets.size(), 1000u);
 }
 
 std::vector<Case> SaveCases(size_t loads) {
     const auto busy = std::make_shared<BusySave>();
     std::vector<Case> cases = {{"a busy game", {}}};
-    cases[0].changes = {[](Game& game) { Run(game, MuchToDo()); }, [](Game&) {},
+    cases[0].changes = {[](Game& game) { Run(game, BusyScript()); }, [](Game&) {},
                         [busy](Game& game) { busy->Make(game); }};
     for (size_t load = 0; load < loads; ++load)
-        for (const int end : {std::numeric_limits<int>::max(), std::numeric_limits<int>::min()}) {
-            Case& each = cases.emplace_back("a corrupt save");
-            each.changes = {[=](Game& game) {
-                                const std::string save = Corrupt(busy->bytes, busy->numbers, load, loads, end);
-                                support::WriteText(GamePath() + "Save/Odd", save);
-                                game.now.loads = {{0, "Save/Odd", false}};
-                            },
-                            [](Game&) { EXPECT_TRUE(std::filesystem::exists(GamePath() + "Save/Odd")); }};
+        for (const int extreme : {std::numeric_limits<int>::max(), std::numeric_limits<int>::min()}) {
+            Case& testCase = cases.emplace_back("a corrupt save");
+            testCase.changes = {[=](Game& game) {
+                                    const std::string save =
+                                        Corrupt(busy->bytes, busy->intOffsets, load, loads, extreme);
+                                    support::WriteText(GamePath() + "Save/Odd", save);
+                                    game.now.loadRequests = {{0, "Save/Odd", false}};
+                                },
+                                [](Game&) { EXPECT_TRUE(std::filesystem::exists(GamePath() + "Save/Odd")); }};
         }
     return cases;
 }
 
 // Records which files in a folder are opened, created, deleted or moved.
-class Watch {
+class FolderWatcher {
 public:
-    explicit Watch(const std::string& folder) : events(inotify_init1(IN_NONBLOCK | IN_CLOEXEC)) {
+    explicit FolderWatcher(const std::string& folder) : events(inotify_init1(IN_NONBLOCK | IN_CLOEXEC)) {
         EXPECT_GE(inotify_add_watch(events, folder.c_str(), IN_OPEN | IN_CREATE | IN_DELETE | IN_MOVE), 0);
     }
-    Watch(const Watch&) = delete;
-    ~Watch() { close(events); }
+    FolderWatcher(const FolderWatcher&) = delete;
+    ~FolderWatcher() { close(events); }
 
     std::string Take() const {
         std::string names;
@@ -211,8 +213,8 @@ private:
 };
 
 // Runs each file command with names that lead outside the game folder or refer to programs or hidden files.
-std::vector<Case> NameCases(const std::string& outside, const Watch& watch) {
-    static constexpr const char* guarded[] = {"starter", "varn_media.so", ".git/config"};
+std::vector<Case> FileNameCases(const std::string& outside, const FolderWatcher& watcher) {
+    static constexpr const char* protectedFiles[] = {"starter", "varn_media.so", ".git/config"};
     const std::string secret = outside.substr(outside.rfind('/') + 1) + "/Secret.png";
     std::vector<Case> cases = {{"links", {}}};
     cases[0].changes = {[outside](Game& game) {
@@ -220,7 +222,7 @@ std::vector<Case> NameCases(const std::string& outside, const Watch& watch) {
             std::filesystem::create_directory_symlink(outside, folder + "Album");
             std::filesystem::create_symlink(outside + "/Secret.png", folder + "Photo.png");
         }
-        for (const char* file : guarded) support::WriteText(GamePath() + file, "#!/bin/sh");
+        for (const char* file : protectedFiles) support::WriteText(GamePath() + file, "#!/bin/sh");
     }};
     const std::string names[] = {outside + "/Secret.png",
                                  "../" + secret,
@@ -237,12 +239,13 @@ std::vector<Case> NameCases(const std::string& outside, const Watch& watch) {
                                  "varn_media.ſo",
                                  ".git/config"};
     for (const std::string& name : names) {
-        Case& each = cases.emplace_back(name);
+        Case& testCase = cases.emplace_back(name);
         for (const EventCommand& command : EveryCommandWithFile(name))
-            each.changes.push_back([command](Game& game) { Run(game, {command}); });
-        each.changes.push_back([name, &watch](Game&) {
-            EXPECT_EQ(watch.Take(), "") << name;
-            for (const char* file : guarded) EXPECT_EQ(support::ReadText(GamePath() + file), "#!/bin/sh") << name;
+            testCase.changes.push_back([command](Game& game) { Run(game, {command}); });
+        testCase.changes.push_back([name, &watcher](Game&) {
+            EXPECT_EQ(watcher.Take(), "") << name;
+            for (const char* file : protectedFiles)
+                EXPECT_EQ(support::ReadText(GamePath() + file), "#!/bin/sh") << name;
         });
     }
     return cases;
@@ -278,41 +281,41 @@ std::vector<Case> WrittenImageCases() {
     return {all};
 }
 
-struct Place {
-    size_t each = 0, change = 0;  // indices of the next case and its next change
+struct SweepProgress {
+    size_t caseIndex = 0, changeIndex = 0;  // indices of the next case and its next change
 };
 
 // On a looping map, no edge limits a character's movement.
-enum class Edges { Stop, GoRound };
+enum class MapEdges { Stop, Wrap };
 
-SamplePlayer Sweep(Game& game, const std::vector<Case>& cases, Edges edges, Place& next) {
+SamplePlayer Sweep(Game& game, const std::vector<Case>& cases, MapEdges edges, SweepProgress& progress) {
     while (game.state.map.id < 0) co_yield Key::None;
     SetErrorPresenter([](const ErrorReport&) {});
     Run(game, {});
     Variables(game).Put(VariableIds, 1);  // skips the prologue
     co_yield Key::None;
-    WriteSaveFile(game, 0, Clean);
-    for (; next.each < cases.size(); next = {next.each + 1}) {
-        const Case& each = cases[next.each];
-        game.state.map.x.loops = game.state.map.y.loops = edges == Edges::GoRound;
-        while (next.change < each.changes.size()) {
-            trying = each.name + " " + std::to_string(next.change);
-            Variables(game).Put(HoldsMost, std::numeric_limits<int>::max());
-            each.changes[next.change++](game);
+    WriteSaveFile(game, 0, CleanSave);
+    for (; progress.caseIndex < cases.size(); progress = {progress.caseIndex + 1}) {
+        const Case& testCase = cases[progress.caseIndex];
+        game.state.map.x.loops = game.state.map.y.loops = edges == MapEdges::Wrap;
+        while (progress.changeIndex < testCase.changes.size()) {
+            currentCase = testCase.name + " " + std::to_string(progress.changeIndex);
+            Variables(game).Put(MaxIntVariable, std::numeric_limits<int>::max());
+            testCase.changes[progress.changeIndex++](game);
             co_yield Key::None;
         }
-        trying = each.name + ", then a message with choices";
+        currentCase = testCase.name + ", then a message with choices";
         Run(game, {Line(0, Code::Message, {}, {"a"}), Line(0, Code::Choices, {}, {"a", "b"}), Line(0, Code::End)});
         for (int frame = 0; frame < 8; ++frame) co_yield frame % 2 ? Key::Enter : Key::None;
-        trying = each.name + ", then a step";
+        currentCase = testCase.name + ", then a step";
         Run(game, {});
         for (int frame = 0; frame < 2; ++frame) co_yield Key::Left;
-        trying = each.name + ", then a save and a load";
+        currentCase = testCase.name + ", then a save and a load";
         Run(game, {Line(0, Code::Save, {3}), Line(0, Code::Load, {3})});
         for (int frame = 0; frame < 2; ++frame) co_yield Key::None;
-        EXPECT_EQ(game.now.outcome, Outcome::Continue) << trying;
+        EXPECT_EQ(game.now.outcome, Outcome::Continue) << currentCase;
         game.now.outcome = Outcome::Continue;
-        game.now.loads = {{0, Clean, false}};
+        game.now.loadRequests = {{0, CleanSave, false}};
         co_yield Key::None;
     }
     game.now.outcome = Outcome::Quit;
@@ -320,27 +323,27 @@ SamplePlayer Sweep(Game& game, const std::vector<Case>& cases, Edges edges, Plac
 
 // Sets up the sample game in a hidden window, with a small screen so that little time is spent drawing.
 void Prepare(const support::TemporaryFolder& folder) {
-    __sanitizer_set_death_callback([] { std::fprintf(stderr, "While trying %s\n", trying.c_str()); });
+    __sanitizer_set_death_callback([] { std::fprintf(stderr, "While trying %s\n", currentCase.c_str()); });
     std::filesystem::copy(SAMPLE_GAME, folder.path, std::filesystem::copy_options::recursive);
     support::WriteText(folder / "Game.ini", "SoftModeFlag=1\r\n");
     support::WriteText(folder / "tiles.txt", "1,2\n3,4");
-    const std::string basics = folder / "Data/BasicData/Game.dat";
-    auto basic = LoadRecord<BasicInfo>(basics, 'G', 0);
+    const std::string basicInfoPath = folder / "Data/BasicData/Game.dat";
+    auto basic = LoadRecord<BasicInfo>(basicInfoPath, 'G', 0);
     ASSERT_TRUE(basic);
     basic->screenWidth = 160, basic->screenHeight = 120;
-    ASSERT_TRUE(SaveRecord(basics, 'G', *basic));
+    ASSERT_TRUE(SaveRecord(basicInfoPath, 'G', *basic));
     platform::SetProgramPath(folder / "varn");
-    platform::StepClock();
+    platform::FreezeClock();
     platform::UseHiddenDisplay();
 }
 
-void Play(const std::vector<Case>& cases, Edges edges = Edges::Stop) {
+void Play(const std::vector<Case>& cases, MapEdges edges = MapEdges::Stop) {
     const support::TemporaryFolder folder;
     Prepare(folder);
-    Place next;
+    SweepProgress progress;
     std::shared_ptr<SamplePlayer> player;
     const auto play = [&](Game& game) {
-        if (!player) player = std::make_shared<SamplePlayer>(Sweep(game, cases, edges, next));
+        if (!player) player = std::make_shared<SamplePlayer>(Sweep(game, cases, edges, progress));
         InputDevices devices;
         devices.active = true;
         if (const Key key = player->Done() ? Key::None : player->NextKey(); key != Key::None) devices.keys[key] = true;
@@ -348,31 +351,31 @@ void Play(const std::vector<Case>& cases, Edges edges = Edges::Stop) {
     };
     // A transfer to a missing map ends the game. In that case, restart it and continue with the next change.
     int starts = 0;
-    for (; next.each < cases.size() && starts < 20; ++starts) {
+    for (; progress.caseIndex < cases.size() && starts < 20; ++starts) {
         player = nullptr;
-        EXPECT_EQ(RunGame({folder / "varn"}, play), 0) << trying;
+        EXPECT_EQ(RunGame({folder / "varn"}, play), 0) << currentCase;
     }
-    EXPECT_LT(starts, 20) << trying;
+    EXPECT_LT(starts, 20) << currentCase;
     platform::UseHiddenDisplay(false);
 }
 
 // Writes extreme values into a data file, and plays the game from the title screen.
 template <class T>
-void PlayWithOdd(const support::TemporaryFolder& folder, const std::string& file, char kind, size_t starts) {
+void PlayWithExtremeData(const support::TemporaryFolder& folder, const std::string& file, char kind, size_t starts) {
     const std::string path = folder / ("Data/" + file);
     const auto body = ReadFileBody(path, kind);
     ASSERT_TRUE(body);
     const std::vector<uint8_t> bytes(body->bytes.begin(), body->bytes.end());
-    const auto numbers = FindNumbers(bytes, 0, [](SaveReader& a) {
+    const auto intOffsets = FindIntOffsets(bytes, 0, [](SaveReader& a) {
         T record;
         a(record);
         return Valid(record);
     });
-    EXPECT_FALSE(numbers.empty());
+    EXPECT_FALSE(intOffsets.empty());
     for (size_t start = 0; start < starts; ++start)
-        for (const int end : {std::numeric_limits<int>::max(), std::numeric_limits<int>::min()}) {
-            trying = file + " " + std::to_string(start) + " " + std::to_string(end);
-            WriteFileBody(path, kind, Corrupt(bytes, numbers, start, starts, end));
+        for (const int extreme : {std::numeric_limits<int>::max(), std::numeric_limits<int>::min()}) {
+            currentCase = file + " " + std::to_string(start) + " " + std::to_string(extreme);
+            WriteFileBody(path, kind, Corrupt(bytes, intOffsets, start, starts, extreme));
             int frame = 0;
             RunGame({folder / "varn"}, [&](Game& game) {
                 SetErrorPresenter([](const ErrorReport&) {});
@@ -392,35 +395,35 @@ void PlayWithOdd(const support::TemporaryFolder& folder, const std::string& file
 TEST(Sweep, ExtremeSystemVariablesAreSafe) { Play(SystemVariableCases()); }
 
 TEST(Sweep, ExtremeValuesInSavesAreSafe) {
-    const char* const wish = std::getenv("LOADS");  // set this for a longer run with fewer changes per load
-    Play(SaveCases(wish ? size_t(std::atoi(wish)) : 50));
+    const char* const setting = std::getenv("LOADS");  // set this for a longer run with fewer changes per load
+    Play(SaveCases(setting ? size_t(std::atoi(setting)) : 50));
 }
 
 TEST(Sweep, ExtremeValuesInDataFilesAreSafe) {
-    const char* const wish = std::getenv("LOADS");  // set this for a longer run with fewer changes per load
-    const size_t starts = wish ? size_t(std::atoi(wish)) : 3;
+    const char* const setting = std::getenv("LOADS");  // set this for a longer run with fewer changes per load
+    const size_t starts = setting ? size_t(std::atoi(setting)) : 3;
     const support::TemporaryFolder folder;
     Prepare(folder);
-    PlayWithOdd<std::vector<TableContents>>(folder, "BasicData/SysDataBase.dat", 'D', starts);
-    PlayWithOdd<std::vector<TableDefinition>>(folder, "BasicData/SysDataBase.project", 'P', starts);
-    PlayWithOdd<CommonEventList>(folder, "BasicData/CommonEvent.dat", 'C', starts);
-    PlayWithOdd<TileSetList>(folder, "BasicData/TileSetData.dat", 'T', starts);
-    PlayWithOdd<BasicInfo>(folder, "BasicData/Game.dat", 'G', starts);
-    PlayWithOdd<MapData>(folder, "Maps/Village.map", 'M', starts);
+    PlayWithExtremeData<std::vector<TableContents>>(folder, "BasicData/SysDataBase.dat", 'D', starts);
+    PlayWithExtremeData<std::vector<TableDefinition>>(folder, "BasicData/SysDataBase.project", 'P', starts);
+    PlayWithExtremeData<CommonEventList>(folder, "BasicData/CommonEvent.dat", 'C', starts);
+    PlayWithExtremeData<TileSetList>(folder, "BasicData/TileSetData.dat", 'T', starts);
+    PlayWithExtremeData<BasicInfo>(folder, "BasicData/Game.dat", 'G', starts);
+    PlayWithExtremeData<MapData>(folder, "Maps/Village.map", 'M', starts);
     platform::UseHiddenDisplay(false);
 }
 
 TEST(Sweep, NoFileNameLeadsOutsideTheGame) {
     const support::TemporaryFolder outside;
     std::filesystem::copy(SAMPLE_GAME "/Data/Pictures/Mira.png", outside / "Secret.png");
-    const Watch watch(outside.path);
-    Play(NameCases(outside.path, watch));
+    const FolderWatcher watcher(outside.path);
+    Play(FileNameCases(outside.path, watcher));
     EXPECT_EQ(support::ReadText(outside / "Secret.png"), support::ReadText(SAMPLE_GAME "/Data/Pictures/Mira.png"));
 }
 
 TEST(Sweep, PicturesShowWhatWasWrittenUnderAnyName) { Play(WrittenImageCases()); }
 
 TEST(Sweep, ExtremeCommandArgumentsAreSafe) { Play(CommandCases()); }
-TEST(Sweep, ExtremeCommandArgumentsAreSafeOnLoopingMaps) { Play(CommandCases(), Edges::GoRound); }
+TEST(Sweep, ExtremeCommandArgumentsAreSafeOnLoopingMaps) { Play(CommandCases(), MapEdges::Wrap); }
 
 }  // namespace varn

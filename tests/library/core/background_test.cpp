@@ -63,9 +63,9 @@ TEST_F(Loads, AreSynchronousByDefault) {
     const auto lamp = LoadLamp(5);
     ASSERT_TRUE(lamp);
     EXPECT_EQ(GetLoadState(*lamp), LoadState::Ready);
-    const auto none = LoadLamp(-1);
-    ASSERT_FALSE(none);
-    EXPECT_EQ(none.GetError().text, "no lamp");
+    const auto failed = LoadLamp(-1);
+    ASSERT_FALSE(failed);
+    EXPECT_EQ(failed.GetError().text, "no lamp");
     int left = 0;
     ForEachHandle<Lamp>([&](int, Lamp&) { ++left; });
     EXPECT_EQ(left, 1);
@@ -115,27 +115,27 @@ TEST_F(Loads, WithSeveralHandlesFinishTogether) {
 }
 
 TEST_F(Loads, InProgressCanBeCancelledButNotRestarted) {
-    const auto begun = std::make_shared<std::latch>(1), mayEnd = std::make_shared<std::latch>(1);
+    const auto started = std::make_shared<std::latch>(1), mayFinish = std::make_shared<std::latch>(1);
     const InBackground here;
     const int lamp = AllocateHandle(Lamp::Type);
     bool finished = false;
     std::weak_ptr<int> content;
     const auto read = [=, &content] {
-        const auto lit = std::make_shared<int>(1);
-        content = lit;
-        begun->count_down();
-        mayEnd->wait();
-        return lit;
+        const auto loaded = std::make_shared<int>(1);
+        content = loaded;
+        started->count_down();
+        mayFinish->wait();
+        return loaded;
     };
     ASSERT_TRUE(Load({{lamp}}, read, [&](const auto&) -> Result<void> { return finished = true, Result<void>(); }));
-    begun->wait();
+    started->wait();
     EXPECT_FALSE(LoadInto({.handles = {lamp}, .isNew = false}, 7));
     int notified = 0;
     SetHandleDeleteNotify(lamp, &notified);
     EXPECT_TRUE(DeleteHandle(lamp));  // the worker thread is still reading
     EXPECT_EQ(notified, -1);
     EXPECT_EQ(CountLoads(), 0);
-    mayEnd->count_down();
+    mayFinish->count_down();
     // The content is released, since it no longer has a handle.
     EXPECT_TRUE(support::Eventually([&] { return FinishLoads(), content.expired(); }));
     EXPECT_FALSE(finished);
@@ -158,19 +158,19 @@ TEST_F(Loads, GiveTheSameResultsAsSynchronousLoads) {
         const InBackground here;
         for (int step = 0; step < 200; ++step) {
             const int brightness = int(random() % 100) - 5;
-            auto known = expected.begin();
-            if (!expected.empty()) std::advance(known, random() % expected.size());
+            auto entry = expected.begin();
+            if (!expected.empty()) std::advance(entry, random() % expected.size());
             switch (expected.empty() ? 0 : random() % 6) {
                 case 0:
                 case 1: expected[LoadLamp(brightness).ValueOr(-1)] = std::max(brightness, -1); break;
-                case 2: EXPECT_EQ(Brightness(known->first), known->second); break;
+                case 2: EXPECT_EQ(Brightness(entry->first), entry->second); break;
                 case 3:
-                    if (LoadInto({.handles = {known->first}, .isNew = false}, brightness) && brightness >= 0)
-                        known->second = brightness;
+                    if (LoadInto({.handles = {entry->first}, .isNew = false}, brightness) && brightness >= 0)
+                        entry->second = brightness;
                     break;
                 case 4:
-                    DeleteHandle(known->first);
-                    expected.erase(known);
+                    DeleteHandle(entry->first);
+                    expected.erase(entry);
                     break;
                 default: FinishLoads();
             }

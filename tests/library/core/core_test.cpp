@@ -128,7 +128,7 @@ TEST(Clock, IsValidInTheConstructorsOfGlobals) { EXPECT_LE(timeOfGlobal, GetMicr
 TEST(Clock, DoesNotOverflowAfterAMonth) {
     constexpr int64_t month = int64_t{31} * 24 * 3600 * 1000;
     const auto sleep = [] {  // runs in a separate process
-        platform::StepClock();
+        platform::FreezeClock();
         platform::SleepFor(month * 1'000'000);
         std::exit(GetMillisecondTime() >= month ? 0 : 1);
     };
@@ -182,17 +182,17 @@ TEST(Log, AppendsWhenReenabledOrSwitchedBackToAFile) {
 TEST(Log, CanBeRedirectedOnlyByTheProgram) {
     support::TemporaryFolder folder;
     support::WriteText(folder / "precious", "precious");
-    const std::string program = platform::ProgramPath(), homes[] = {"Link", "Nowhere", "Twin", "Pipe"};
-    for (const std::string& home : homes) support::WriteText(folder / home + "/program", "");
+    const std::string program = platform::ProgramPath(), folders[] = {"Link", "Nowhere", "Twin", "Pipe"};
+    for (const std::string& name : folders) support::WriteText(folder / name + "/program", "");
     std::filesystem::create_symlink(folder / "precious", folder / "Link/LOG.txt");
     std::filesystem::create_symlink(folder / "new", folder / "Nowhere/Log.txt");
     std::filesystem::create_hard_link(folder / "precious", folder / "Twin/Log.txt");
     ASSERT_EQ(mkfifo((folder / "Pipe/Log.txt").c_str(), 0666), 0);
     SetLogFileOutput(true);
-    for (const std::string& home : homes) {
-        platform::SetProgramPath(folder / home + "/program");
+    for (const std::string& name : folders) {
+        platform::SetProgramPath(folder / name + "/program");
         SetLogFilePath("");
-        EXPECT_EQ(LogWrite("line\n"), home == "Twin") << home;
+        EXPECT_EQ(LogWrite("line\n"), name == "Twin") << name;
     }
     SetLogFilePath("/dev/stderr");
     testing::internal::CaptureStderr();

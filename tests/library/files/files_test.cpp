@@ -20,13 +20,13 @@ std::string AsText(const Result<std::vector<std::byte>>& bytes) {
 // A small game with one compressible file, one incompressible file and one empty file.
 struct PackedGame : testing::Test {
     support::TemporaryFolder folder;
-    const std::string flat = std::string(5000, 'a'), empty;
-    std::string noisy;
+    const std::string compressible = std::string(5000, 'a'), empty;
+    std::string incompressible;
 
     void SetUp() override {
-        for (uint32_t x = 1; noisy.size() < 500; x = x * 1664525 + 1013904223) noisy += char(x >> 24);
-        support::WriteText(folder / "Data/BasicData/Game.dat", flat);
-        support::WriteText(folder / "Data/Sound/町.ogg", noisy);
+        for (uint32_t x = 1; incompressible.size() < 500; x = x * 1664525 + 1013904223) incompressible += char(x >> 24);
+        support::WriteText(folder / "Data/BasicData/Game.dat", compressible);
+        support::WriteText(folder / "Data/Sound/町.ogg", incompressible);
         support::WriteText(folder / "Data/empty.txt", "");
         ASSERT_TRUE(PackArchive::Write(folder / "Data", folder / "Data.varn"));
         SetArchiveSettings({.on = true});
@@ -52,44 +52,44 @@ TEST_F(PackedGame, ReadsLikeItsFolder) {
     ASSERT_TRUE(platform::RenameNoReplace(folder / "Data", folder / "Away"));
     for (const char* path : {"Data/BasicData/Game.dat", "DATA\\basicdata\\game.DAT",
                              "Data/Sound/../BasicData/./Game.dat", "Data/BasicData/Game.dat "}) {
-        EXPECT_EQ(AsText(LoadWholeFile(folder / path)), flat);
+        EXPECT_EQ(AsText(LoadWholeFile(folder / path)), compressible);
         EXPECT_EQ(GetFileSize(folder / path), 5000);
     }
-    EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/sound/町.OGG")), noisy);
+    EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/sound/町.OGG")), incompressible);
     EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/empty.txt")), "");
     EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/none.txt")), "(none)");
     const auto stream = *OpenFileStream(folder / "Data/Sound/町.ogg");
     std::string end(4, ' ');
     stream->Seek(-4, 2);
     EXPECT_EQ(stream->Read(std::as_writable_bytes(std::span(end))), 4U);
-    EXPECT_EQ(end, noisy.substr(496));
+    EXPECT_EQ(end, incompressible.substr(496));
     EXPECT_TRUE(stream->AtEnd());
 }
 
 TEST_F(PackedGame, IsListedLikeItsFolder) {
     const platform::Folder game(folder.path);
-    const auto tell = [](const platform::FolderEntry& entry) {
+    const auto describe = [](const platform::FolderEntry& entry) {
         return entry.name +
                (entry.isFolder ? "/" : " " + std::to_string(entry.size) + " " + std::to_string(entry.modified));
     };
-    const auto answers = [&] {
+    const auto listAll = [&] {
         std::string all;
         for (const char* path : {"Data", "Data/", "Data/Sound", "Data/BasicData/Game.dat", "Data/none"}) {
             const auto entry = FindEntry(folder / path);
-            all += std::string(path) + ": " + (entry ? tell(*entry) : "none") + "\n";
+            all += std::string(path) + ": " + (entry ? describe(*entry) : "none") + "\n";
             EXPECT_EQ(entry.has_value(), FindEntry(game, path).has_value());
-            for (const auto& inside : ListFolder(folder / path)) all += "  " + tell(inside) + "\n";
+            for (const auto& member : ListFolder(folder / path)) all += "  " + describe(member) + "\n";
             EXPECT_EQ(ListFolder(folder / path).size(), ListFolder(game, path).size());
         }
         return all;
     };
     SetArchiveSettings({});
-    const std::string loose = answers();
-    EXPECT_NE(loose.find("町.ogg 500"), loose.npos);
+    const std::string unpacked = listAll();
+    EXPECT_NE(unpacked.find("町.ogg 500"), unpacked.npos);
     SetArchiveSettings({.on = true});
-    EXPECT_EQ(answers(), loose);  // both the folder and the archive exist
+    EXPECT_EQ(listAll(), unpacked);  // both the folder and the archive exist
     ASSERT_TRUE(platform::RenameNoReplace(folder / "Data", folder / "Away"));
-    EXPECT_EQ(answers(), loose);
+    EXPECT_EQ(listAll(), unpacked);
     std::string top;
     for (const auto& entry : ListFolder(game, "")) top += entry.name + (entry.isFolder ? "/ " : " ");
     EXPECT_EQ(top, "Away/ Data/ Data.varn ");
@@ -165,7 +165,7 @@ TEST_F(PackedGame, ReportsWhyAFileCannotBeRead) {
 
 TEST_F(PackedGame, TakesPrecedenceOverTheDiskByDefault) {
     support::WriteText(folder / "Data/BasicData/Game.dat", "newer");
-    EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/BasicData/Game.dat")), flat);
+    EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/BasicData/Game.dat")), compressible);
     SetArchiveSettings({.on = true, .diskFirst = true});
     EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/BasicData/Game.dat")), "newer");
     EXPECT_EQ(ListFolder(folder / "Data/BasicData").at(0).size, 5);
@@ -174,7 +174,7 @@ TEST_F(PackedGame, TakesPrecedenceOverTheDiskByDefault) {
     ASSERT_TRUE(PackArchive::Write(folder / "Data/Sound", folder / "Data/Sound.varn"));
     support::WriteText(folder / "Data/Sound/町.ogg", "newer");
     SetArchiveSettings({.on = true});
-    EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/Sound/町.ogg")), noisy);
+    EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/Sound/町.ogg")), incompressible);
 }
 
 TEST_F(PackedGame, IsThreadSafeWhileSettingsChange) {
@@ -182,7 +182,7 @@ TEST_F(PackedGame, IsThreadSafeWhileSettingsChange) {
     for (int i = 0; i < 4; ++i)
         readers.emplace_back([this] {
             for (int times = 0; times < 100; ++times)
-                EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/BasicData/Game.dat")), flat);
+                EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/BasicData/Game.dat")), compressible);
         });
     for (int times = 0; times < 100; ++times) SetArchiveSettings({.on = times % 3 != 0, .diskFirst = times % 2 != 0});
 }
@@ -252,18 +252,19 @@ TEST_F(PackedGame, RejectsAHugeIndexInASparseFile) {
 
 TEST_F(PackedGame, CorruptArchivesAreReadSafely) {
     const std::string whole = support::ReadText(folder / "Data.varn"), path = folder / "Broken.varn";
-    int sound = 0;
+    int intact = 0;
     const auto readAll = [&](const std::string& bytes) {
         support::WriteText(path, bytes);
         const auto archive = PackArchive::Open(path);
         if (!archive) return;
         for (const char* name : {"BasicData/Game.dat", "Sound/町.ogg", "empty.txt"})
-            if (const auto* member = (*archive)->Find(name)) sound += AsText((*archive)->Load(*member)) == flat;
+            if (const auto* member = (*archive)->Find(name))
+                intact += AsText((*archive)->Load(*member)) == compressible;
     };
     readAll(whole);
-    EXPECT_EQ(sound, 1);
+    EXPECT_EQ(intact, 1);
     for (size_t size = 0; size < whole.size(); ++size) readAll(whole.substr(0, size));
-    EXPECT_EQ(sound, 1);  // a truncated archive never opens, because its index is incomplete
+    EXPECT_EQ(intact, 1);  // a truncated archive never opens, because its index is incomplete
     for (size_t at = 0; at < whole.size(); ++at)
         for (const char flip : {char(0x01), char(0x80), char(0xFF)}) {
             std::string bytes = whole;
@@ -279,12 +280,13 @@ TEST_F(PackedGame, EncryptedArchiveNeedsTheRightKey) {
     ASSERT_TRUE(PackArchive::Write(folder / "Data", packed, "open sesame"));
     ASSERT_TRUE(platform::RenameNoReplace(folder / "Data", folder / "Away"));
     const std::string encrypted = support::ReadText(packed);
-    for (const std::string_view secret : std::initializer_list<std::string_view>{noisy, "Game.dat", "open sesame"})
+    for (const std::string_view secret :
+         std::initializer_list<std::string_view>{incompressible, "Game.dat", "open sesame"})
         EXPECT_EQ(encrypted.find(secret), encrypted.npos);
     const struct {
         const char* text;
         ArchiveError error;
-        bool reads;
+        bool canRead;
     } keys[] = {{"", ArchiveError::NoKey, false},
                 {"open sesam", ArchiveError::WrongKey, false},
                 {"open sesame", ArchiveError::None, true}};
@@ -292,16 +294,16 @@ TEST_F(PackedGame, EncryptedArchiveNeedsTheRightKey) {
         SCOPED_TRACE(key.text);
         SetArchiveSettings({.on = true, .keyText = key.text});
         EXPECT_EQ(PackArchive::FindError(packed, key.text), key.error);
-        EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/BasicData/Game.dat")), key.reads ? flat : "(none)");
-        EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/Sound/町.ogg")), key.reads ? noisy : "(none)");
-        EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/empty.txt")), key.reads ? "" : "(none)");
-        EXPECT_EQ(PreloadArchive(packed), key.reads);
+        EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/BasicData/Game.dat")), key.canRead ? compressible : "(none)");
+        EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/Sound/町.ogg")), key.canRead ? incompressible : "(none)");
+        EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/empty.txt")), key.canRead ? "" : "(none)");
+        EXPECT_EQ(PreloadArchive(packed), key.canRead);
     }
     std::string end(4, ' ');
     const auto stream = *OpenFileStream(folder / "Data/Sound/町.ogg");
     stream->Seek(-4, 2);
     EXPECT_EQ(stream->Read(std::as_writable_bytes(std::span(end))), 4U);
-    EXPECT_EQ(end, noisy.substr(496));
+    EXPECT_EQ(end, incompressible.substr(496));
     ReleaseArchive(packed);
     // An unencrypted archive opens even if a key is given.
     support::WriteText(packed, before);
@@ -313,26 +315,26 @@ TEST_F(PackedGame, EncryptedArchiveDetectsAnyTampering) {
     ASSERT_TRUE(PackArchive::Write(folder / "Data", packed, "key"));
     const std::string whole = support::ReadText(packed);
     // Returns how many of the three members can be loaded, and checks that their contents are correct.
-    const auto countSound = [&](const std::string& file) {
+    const auto countIntact = [&](const std::string& file) {
         const auto bytes = support::Bytes(file);
         const auto archive = PackArchive::Open(std::vector(bytes.begin(), bytes.end()), "key");
-        int sound = 0;
-        for (const auto& [name, content] :
-             {std::pair("BasicData/Game.dat", flat), std::pair("Sound/町.ogg", noisy), std::pair("empty.txt", empty)})
+        int intact = 0;
+        for (const auto& [name, content] : {std::pair("BasicData/Game.dat", compressible),
+                                            std::pair("Sound/町.ogg", incompressible), std::pair("empty.txt", empty)})
             if (const auto* member = archive ? (*archive)->Find(name) : nullptr)
                 if (const auto loaded = (*archive)->Load(*member)) {
                     EXPECT_EQ(AsText(loaded), content);
-                    ++sound;
+                    ++intact;
                 }
-        return sound;
+        return intact;
     };
-    EXPECT_EQ(countSound(whole), 3);
+    EXPECT_EQ(countIntact(whole), 3);
     for (size_t at = 0; at < whole.size(); ++at) {
         std::string changed = whole;
         changed[at] ^= 1;
-        ASSERT_LT(countSound(changed), 3) << at;
+        ASSERT_LT(countIntact(changed), 3) << at;
     }
-    EXPECT_EQ(countSound(whole.substr(0, whole.size() - 1)), 0);
+    EXPECT_EQ(countIntact(whole.substr(0, whole.size() - 1)), 0);
 }
 
 TEST_F(PackedGame, KeyFileIsInaccessibleThroughTheGameFolder) {

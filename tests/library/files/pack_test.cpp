@@ -8,10 +8,10 @@ namespace {
 
 // Runs `pack` in `folder`, and returns its output followed by its exit code.
 std::string Pack(const std::string& folder, const std::string& words) {
-    std::string said;
+    std::string output;
     FILE* program = popen(("cd '" + folder + "' && " PACK " " + words + " 2>&1").c_str(), "r");
-    for (int c; (c = std::fgetc(program)) != EOF;) said += char(c);
-    return said + std::to_string(WEXITSTATUS(pclose(program)));
+    for (int c; (c = std::fgetc(program)) != EOF;) output += char(c);
+    return output + std::to_string(WEXITSTATUS(pclose(program)));
 }
 
 }  // namespace
@@ -24,7 +24,7 @@ TEST(Pack, ReportsItsResult) {
     const std::string packed = "Files packed into " + folder.path;
     const struct {
         const char *words, *from;
-        std::string says;
+        std::string expected;
     } cases[] = {
         {"Data", "", packed + "/Data.varn: 2\n0"},
         {"--list Data.varn", "", "Game.dat\nMap/Town.mps\n0"},
@@ -35,7 +35,7 @@ TEST(Pack, ReportsItsResult) {
         {"--list None.varn", "", "None.varn: there is no such file.\n1"},
         {"None", "", "Cannot find the folder " + folder.path + "/None.\n1"},
     };
-    for (const auto& c : cases) EXPECT_EQ(Pack(folder.path + c.from, c.words), c.says) << c.words;
+    for (const auto& c : cases) EXPECT_EQ(Pack(folder.path + c.from, c.words), c.expected) << c.words;
 }
 
 TEST(Pack, InvalidArgumentsPrintTheUsageAndWriteNothing) {
@@ -44,9 +44,9 @@ TEST(Pack, InvalidArgumentsPrintTheUsageAndWriteNothing) {
     support::WriteText(folder / "Data.key", "open sesame");
     for (const char* words : {"", "Data --key-file=Data.key", "--key-file=Data.key Data", "Data --list", "--list",
                               "--list Data.varn Data", "Data One.varn Two.varn"}) {
-        const std::string said = Pack(folder.path, words);
-        EXPECT_TRUE(said.starts_with("pack [--key-file KEY] FOLDER [FILE]: ") && said.ends_with("\n2"))
-            << words << said;
+        const std::string output = Pack(folder.path, words);
+        EXPECT_TRUE(output.starts_with("pack [--key-file KEY] FOLDER [FILE]: ") && output.ends_with("\n2"))
+            << words << output;
     }
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path), {}), 2);
 }

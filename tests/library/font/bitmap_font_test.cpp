@@ -33,24 +33,24 @@ TEST_P(Text, CanContainIcons) {
     EXPECT_EQ(GetTextSize("♥K", font), (Size{21, GetFontState(font)->lineHeight}));
     EXPECT_EQ(GetTextWidth("K\U000E0100", font), 12);
 
-    const auto ink = [](const Image& image, Color color) {
-        return InkBox(image, [color](Color c) { return c == color; });
+    const auto boundsOf = [](const Image& image, Color color) {
+        return FindBounds(image, [color](Color c) { return c == color; });
     };
-    const Image white = Picture([&] { DrawText("♥K", {100, 50}, {.font = font, .outline = Green}); });
-    EXPECT_EQ(ink(white, {200, 0, 100}), (Rect{103, 56, 109, 62}));
-    EXPECT_EQ(ink(white, {255, 255, 255}), (Rect{113, 51, 119, 57}));
-    EXPECT_TRUE(ink(white, Green).IsEmpty());
-    const Image red = Picture([&] { DrawText("K", {100, 50}, {.font = font, .color = Red}); });
-    EXPECT_EQ(ink(red, Red), (Rect{101, 51, 107, 57}));
-    const Image large = Picture([&] { DrawText("K", {100, 50}, {.font = font, .scale = {3, 2}}); });
-    ExpectNear(InkBox(large), {103, 52, 121, 64}, 2);
-    const Image down = Picture([&] { DrawText("K♥", {100, 50}, {.font = font, .vertical = true}); });
+    const Image white = Render([&] { DrawText("♥K", {100, 50}, {.font = font, .outline = Green}); });
+    EXPECT_EQ(boundsOf(white, {200, 0, 100}), (Rect{103, 56, 109, 62}));
+    EXPECT_EQ(boundsOf(white, {255, 255, 255}), (Rect{113, 51, 119, 57}));
+    EXPECT_TRUE(boundsOf(white, Green).IsEmpty());
+    const Image red = Render([&] { DrawText("K", {100, 50}, {.font = font, .color = Red}); });
+    EXPECT_EQ(boundsOf(red, Red), (Rect{101, 51, 107, 57}));
+    const Image large = Render([&] { DrawText("K", {100, 50}, {.font = font, .scale = {3, 2}}); });
+    ExpectNear(FindBounds(large), {103, 52, 121, 64}, 2);
+    const Image vertical = Render([&] { DrawText("K♥", {100, 50}, {.font = font, .vertical = true}); });
     const int right = 100 + GetFontState(font)->lineHeight;
-    EXPECT_EQ(ink(down, {255, 255, 255}), (Rect{right - 7, 51, right - 1, 57}));
-    EXPECT_EQ(ink(down, {200, 0, 100}), (Rect{right - 12, 62, right - 6, 68}));
+    EXPECT_EQ(boundsOf(vertical, {255, 255, 255}), (Rect{right - 7, 51, right - 1, 57}));
+    EXPECT_EQ(boundsOf(vertical, {200, 0, 100}), (Rect{right - 12, 62, right - 6, 68}));
 
     DeleteHandle(heart);
-    EXPECT_TRUE(InkBox(Picture([&] { DrawText("♥", {100, 50}, {.font = font}); })).IsEmpty());
+    EXPECT_TRUE(FindBounds(Render([&] { DrawText("♥", {100, 50}, {.font = font}); })).IsEmpty());
     EXPECT_FALSE(AddFontImage(font, "H", heart, {}, 0));
     EXPECT_FALSE(AddFontImage(font, "", key, {}, 0));
     int count = 2;
@@ -69,15 +69,15 @@ TEST_P(Text, IconPositionsAreTheSameInEveryTypeface) {
         const int font = MakeFont({.face = face, .size = 40, .smoothing = Smooth}).ValueOr(-1);
         const int letter = GetTextWidth("A", font);
         EXPECT_TRUE(AddFontImage(font, "V", icon, {2, 5}, 8));
-        const auto ink = [&](const char* text, bool vertical) {
-            const Image image = Picture([&] { DrawText(text, {100, 50}, {.font = font, .vertical = vertical}); });
-            return InkBox(image, [](Color c) { return c == Color{200, 0, 100}; });
+        const auto boundsOf = [&](const char* text, bool vertical) {
+            const Image image = Render([&] { DrawText(text, {100, 50}, {.font = font, .vertical = vertical}); });
+            return FindBounds(image, [](Color c) { return c == Color{200, 0, 100}; });
         };
-        EXPECT_EQ(ink("V", false), (Rect{103, 56, 109, 62}));
+        EXPECT_EQ(boundsOf("V", false), (Rect{103, 56, 109, 62}));
         const int right = 100 + GetFontState(font)->lineHeight;
-        EXPECT_EQ(ink("V", true), (Rect{right - 12, 53, right - 6, 59}));
+        EXPECT_EQ(boundsOf("V", true), (Rect{right - 12, 53, right - 6, 59}));
         // There is no kerning between a character and an icon.
-        EXPECT_EQ(ink("AV", false).left, 103 + letter);
+        EXPECT_EQ(boundsOf("AV", false).left, 103 + letter);
         EXPECT_EQ(GetTextWidth("VA", font), 8 + letter);
         DeleteHandle(font);
     }
@@ -85,47 +85,46 @@ TEST_P(Text, IconPositionsAreTheSameInEveryTypeface) {
 
 TEST_P(Text, BitmapFontMatchesItsSourceFont) {
     for (const char* face : {"DejaVu Sans", "@Noto Sans CJK JP"})
-        for (const auto& [smoothing, outline] : Looks) {
+        for (const auto& [smoothing, outline] : GlyphStyles) {
             SCOPED_TRACE(testing::Message() << face << " " << int(smoothing) << " " << outline);
             const int font =
                 MakeFont({.face = face, .size = 24, .smoothing = smoothing, .outline = outline}).ValueOr(-1);
             const auto file = MakeBitmapFont(font, Sentence);
             ASSERT_TRUE(file);
-            support::KeepGoodFile(*file);
-            const int letters = LoadFont(*file, outline).ValueOr(-1);
-            EXPECT_EQ(GetTextSize(Sentence, letters), GetTextSize(Sentence, font));
-            EXPECT_EQ(GetFontState(letters)->lineHeight, GetFontState(font)->lineHeight);
-            EXPECT_EQ(GetFontState(letters)->face, GetFontState(font)->face);
+            support::AddToSeedCorpus(*file);
+            const int bitmapFont = LoadFont(*file, outline).ValueOr(-1);
+            EXPECT_EQ(GetTextSize(Sentence, bitmapFont), GetTextSize(Sentence, font));
+            EXPECT_EQ(GetFontState(bitmapFont)->lineHeight, GetFontState(font)->lineHeight);
+            EXPECT_EQ(GetFontState(bitmapFont)->face, GetFontState(font)->face);
             const auto draw = [](int from) {
-                return Picture([from] {
-                    DrawText(Sentence, {10, 10}, {.font = from, .color = Red, .outline = Green});
-                });
+                return Render([from] { DrawText(Sentence, {10, 10}, {.font = from, .color = Red, .outline = Green}); });
             };
-            ExpectEqual(draw(letters), draw(font));
-            EXPECT_FALSE(InkBox(draw(letters)).IsEmpty());
-            EXPECT_EQ(GetTextWidth("B森", letters), 0);  // no fallback for missing characters
-            DeleteHandle(letters);
+            ExpectEqual(draw(bitmapFont), draw(font));
+            EXPECT_FALSE(FindBounds(draw(bitmapFont)).IsEmpty());
+            EXPECT_EQ(GetTextWidth("B森", bitmapFont), 0);  // no fallback for missing characters
+            DeleteHandle(bitmapFont);
             DeleteHandle(font);
         }
 }
 
 // The test runs itself again in a child process that has no fonts installed.
 TEST_P(Text, BitmapFontWorksWithoutInstalledFonts) {
-    const char* const given = std::getenv("LETTERS_WITHOUT_FONTS");
-    const support::TemporaryFolder own;
-    const std::string folder = given ? given : own.path, letters = folder + "/letters", image = folder + "/picture.png";
-    const auto draw = [](int font) { return Picture([font] { DrawText(Sentence, {10, 10}, {.font = font}); }); };
-    if (given) {
+    const char* const parentFolder = std::getenv("LETTERS_WITHOUT_FONTS");
+    const support::TemporaryFolder newFolder;
+    const std::string folder = parentFolder ? parentFolder : newFolder.path, fontFile = folder + "/letters",
+                      image = folder + "/picture.png";
+    const auto draw = [](int font) { return Render([font] { DrawText(Sentence, {10, 10}, {.font = font}); }); };
+    if (parentFolder) {
         EXPECT_TRUE(ListFonts().empty());
-        const int font = LoadFont(support::Bytes(support::ReadText(letters))).ValueOr(-1);
-        const Image now = draw(font);
+        const int font = LoadFont(support::Bytes(support::ReadText(fontFile))).ValueOr(-1);
+        const Image rendered = draw(font);
         DrawTexture(LoadTexture(image).ValueOr(-1), {0, 0});
-        ExpectEqual(now, *ReadTexture(BackScreen));
+        ExpectEqual(rendered, *ReadTexture(BackScreen));
         return;
     }
     const int font = MakeFont({.face = "Noto Sans CJK JP", .size = 24, .smoothing = Smooth}).ValueOr(-1);
-    support::WriteText(letters, AsText(*MakeBitmapFont(font, Sentence)));
-    EXPECT_FALSE(InkBox(draw(font)).IsEmpty());
+    support::WriteText(fontFile, AsText(*MakeBitmapFont(font, Sentence)));
+    EXPECT_FALSE(FindBounds(draw(font)).IsEmpty());
     EXPECT_TRUE(SaveTexture(BackScreen, image));
     support::WriteText(folder + "/fonts.conf", "<fontconfig/>");
     const auto* test = testing::UnitTest::GetInstance()->current_test_info();
@@ -144,28 +143,28 @@ TEST(BitmapFonts, AreParsedAccordingToTheFormat) {
     put(table, 0, {'F', 0, 'x', 0});
     put(table, 256, {6, 0, 10, 0, 12, 0, 1, 0});
     table += '\1' + std::string(67, '\0');
-    std::string letter(32, '\0');
-    put(letter, 0, {'A', 0, 0, 0, 0, 0, 1, 0, 2, 0, 5, 0, 3, 0, 2, 0, 0, 0, 0, 0, 2, 0, 0, 0});
-    table += letter;
+    std::string glyph(32, '\0');
+    put(glyph, 0, {'A', 0, 0, 0, 0, 0, 1, 0, 2, 0, 5, 0, 3, 0, 2, 0, 0, 0, 0, 0, 2, 0, 0, 0});
+    table += glyph;
     const auto number = [](size_t value) { return std::string(reinterpret_cast<const char*>(&value), 4); };
     const std::string block = number(table.size()) + number(table.size() + 9) + '\x77' + table;
     std::string file = "FNTF" + std::string(4, '\0') + number(24 + block.size()) + number(4) + number(1) + number(0) +
                        block + "\x0F\x80\xF0\x10";
 
-    const auto letters = ReadBitmapFont(support::Bytes(file));
-    ASSERT_TRUE(letters);
-    EXPECT_EQ(letters->settings,
+    const auto bitmapFont = ReadBitmapFont(support::Bytes(file));
+    ASSERT_TRUE(bitmapFont);
+    EXPECT_EQ(bitmapFont->settings,
               (FontSettings{.face = "Fx", .size = 10, .thickness = 6, .smoothing = Smoothing::Fine}));
-    EXPECT_EQ(letters->face.line.height, 12);
-    EXPECT_EQ(letters->face.line.topOffset, 1);
+    EXPECT_EQ(bitmapFont->face.line.height, 12);
+    EXPECT_EQ(bitmapFont->face.line.topOffset, 1);
     platform::GlyphBitmap bitmap;
-    ASSERT_TRUE(letters->face.face->Render('A', 0, {}, bitmap));
+    ASSERT_TRUE(bitmapFont->face.face->Render('A', 0, {}, bitmap));
     EXPECT_EQ(bitmap.left, 1);
     EXPECT_EQ(bitmap.top, 2);
     EXPECT_EQ(bitmap.advance, 5);
     EXPECT_EQ(bitmap.coverage, (std::vector<uint8_t>{0, 255, 136, 255, 0, 17}));
-    EXPECT_FALSE(letters->face.face->Render('B', 0, {}, bitmap));
-    EXPECT_FALSE(letters->face.face->Render('A', 0xE0100, {}, bitmap));
+    EXPECT_FALSE(bitmapFont->face.face->Render('B', 0, {}, bitmap));
+    EXPECT_FALSE(bitmapFont->face.face->Render('A', 0xE0100, {}, bitmap));
 
     for (size_t length = 0; length < file.size() - 4; ++length)
         EXPECT_FALSE(ReadBitmapFont(support::Bytes(file.substr(0, length)))) << length;

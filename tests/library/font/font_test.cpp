@@ -24,12 +24,12 @@ TEST_P(Text, MatchesTheRequestedSize) {
             const int font = MakeFont({.face = face, .size = size, .smoothing = Smooth}).ValueOr(-1);
             EXPECT_EQ(GetFontState(font)->settings.size, size);
             EXPECT_EQ(GetTextWidth("漢字", font), 2 * size);
-            const Rect ink = InkBox(Picture([&] { DrawText("国", {50, 50}, {.font = font}); }));
-            EXPECT_GE(ink.left, 50);
-            EXPECT_LE(ink.right, 50 + size);
-            EXPECT_GE(ink.top, 50);
-            EXPECT_LE(ink.bottom, 50 + size + 2);
-            EXPECT_GE(ink.Height(), size * 3 / 4);
+            const Rect bounds = FindBounds(Render([&] { DrawText("国", {50, 50}, {.font = font}); }));
+            EXPECT_GE(bounds.left, 50);
+            EXPECT_LE(bounds.right, 50 + size);
+            EXPECT_GE(bounds.top, 50);
+            EXPECT_LE(bounds.bottom, 50 + size + 2);
+            EXPECT_GE(bounds.Height(), size * 3 / 4);
             DeleteHandle(font);
         }
 }
@@ -42,13 +42,13 @@ TEST_P(Text, HasAnOutlineInItsOwnColor) {
             const int outlined =
                 MakeFont({.face = "IPAGothic", .size = 32, .smoothing = smoothing, .outline = outline}).ValueOr(-1);
             EXPECT_EQ(GetTextWidth("一", outlined), GetTextWidth("一", plain) + 2 * outline);
-            const Rect bar = InkBox(Picture([&] { DrawText("一", {50, 50}, {.font = plain}); }));
-            const Image image = Picture([&] {
+            const Rect bar = FindBounds(Render([&] { DrawText("一", {50, 50}, {.font = plain}); }));
+            const Image image = Render([&] {
                 DrawText("一", {50, 50}, {.font = outlined, .color = Red, .outline = Green});
             });
             const int blur = smoothing == Smooth ? 1 : 0;  // tolerance for half-covered pixels
-            ExpectNear(InkBox(image, [](Color c) { return c.red > 100; }), Grown(bar, 0, outline), blur);
-            ExpectNear(InkBox(image, [](Color c) { return c.green > 100; }), Grown(bar, outline, outline), blur);
+            ExpectNear(FindBounds(image, [](Color c) { return c.red > 100; }), Expand(bar, 0, outline), blur);
+            ExpectNear(FindBounds(image, [](Color c) { return c.green > 100; }), Expand(bar, outline, outline), blur);
             EXPECT_EQ(At(image, (bar.left + bar.right) / 2 + outline, (bar.top + bar.bottom) / 2 + outline),
                       (Color{255, 0, 0}));
             DeleteHandle(plain);
@@ -60,9 +60,9 @@ TEST_P(Text, UsesItsInkAndTheDrawArea) {
     const int font = MakeFont({.face = "IPAGothic", .size = 40, .thickness = 9, .smoothing = Smooth}).ValueOr(-1);
     Ink ink;
     const auto draw = [&] { DrawText("一", {20, 20}, {.font = font}, ink); };
-    const Rect bar = InkBox(Picture(draw));
+    const Rect bar = FindBounds(Render(draw));
     const Point middle = {(bar.left + bar.right) / 2, (bar.top + bar.bottom) / 2};
-    const auto color = [&] { return At(Picture(draw), middle.x, middle.y); };
+    const auto color = [&] { return At(Render(draw), middle.x, middle.y); };
     EXPECT_GE(color().red, 235);
     ink = {.tint = {255, 128, 0}};
     EXPECT_GE(color().red, 235);
@@ -72,16 +72,16 @@ TEST_P(Text, UsesItsInkAndTheDrawArea) {
     EXPECT_NEAR(color().red, 124, 8);
     ink = {};
     SetDrawArea({0, 0, middle.x, Height});
-    EXPECT_EQ(InkBox(Picture(draw)), (Rect{bar.left, bar.top, middle.x, bar.bottom}));
+    EXPECT_EQ(FindBounds(Render(draw)), (Rect{bar.left, bar.top, middle.x, bar.bottom}));
 }
 
 TEST_P(Text, IsScaledAndRotatedAboutItsCentre) {
     const int font = MakeFont({.face = "IPAGothic", .size = 40, .thickness = 9, .smoothing = Smooth}).ValueOr(-1);
-    const Rect bar = InkBox(Picture([&] { DrawText("一", {0, 0}, {.font = font}); }));
-    const Rect scaled = InkBox(Picture([&] { DrawText("一", {100, 50}, {.font = font, .scale = {3, 2}}); }));
+    const Rect bar = FindBounds(Render([&] { DrawText("一", {0, 0}, {.font = font}); }));
+    const Rect scaled = FindBounds(Render([&] { DrawText("一", {100, 50}, {.font = font, .scale = {3, 2}}); }));
     ExpectNear(scaled, {100 + 3 * bar.left, 50 + 2 * bar.top, 100 + 3 * bar.right, 50 + 2 * bar.bottom}, 2);
-    const TextStyle quarter = {.font = font, .scale = {2, 2}, .centre = {20, 20}, .angle = std::numbers::pi / 2};
-    const Rect rotated = InkBox(Picture([&] { DrawText("一", {160, 120}, quarter); }));
+    const TextStyle quarterTurn = {.font = font, .scale = {2, 2}, .centre = {20, 20}, .angle = std::numbers::pi / 2};
+    const Rect rotated = FindBounds(Render([&] { DrawText("一", {160, 120}, quarterTurn); }));
     ExpectNear(rotated, {200 - 2 * bar.bottom, 80 + 2 * bar.left, 200 - 2 * bar.top, 80 + 2 * bar.right}, 2);
 }
 
@@ -93,8 +93,8 @@ TEST_P(Text, HandlesSpacingAndLineBreaks) {
     EXPECT_EQ(GetTextWidth("  ", font), 30);
     EXPECT_EQ(GetTextWidth("あ\nああ\nあ", font), 54);
     EXPECT_EQ(GetTextWidth("葛\U000E0100", font), 27);
-    const Rect one = InkBox(Picture([&] { DrawText("一", {10, 10}, {.font = font}); }));
-    const Rect two = InkBox(Picture([&] { DrawText(" \n一", {10, 10}, {.font = font}); }));
+    const Rect one = FindBounds(Render([&] { DrawText("一", {10, 10}, {.font = font}); }));
+    const Rect two = FindBounds(Render([&] { DrawText(" \n一", {10, 10}, {.font = font}); }));
     EXPECT_EQ(two, (Rect{one.left, one.top + 25, one.right, one.bottom + 25}));
 }
 
@@ -103,28 +103,28 @@ TEST_P(Text, ShowsTheEndOfALongLine) {
     std::string line;
     for (int i = 0; i < 39; ++i) line += "　";  // full-width spaces
     line = "一" + line + "一";
-    const Rect bar = InkBox(Picture([&] { DrawText("一", {0, 50}, {.font = font}); }));
-    const Rect end = InkBox(Picture([&] { DrawText(line, {-700, 50}, {.font = font}); }));
+    const Rect bar = FindBounds(Render([&] { DrawText("一", {0, 50}, {.font = font}); }));
+    const Rect end = FindBounds(Render([&] { DrawText(line, {-700, 50}, {.font = font}); }));
     EXPECT_EQ(end, (Rect{bar.left + 100, bar.top, bar.right + 100, bar.bottom}));
-    const TextStyle half = {.font = font, .angle = std::numbers::pi};
-    const Rect rotated = InkBox(Picture([&] { DrawText(line, {1000, 150}, half); }));
+    const TextStyle halfTurn = {.font = font, .angle = std::numbers::pi};
+    const Rect rotated = FindBounds(Render([&] { DrawText(line, {1000, 150}, halfTurn); }));
     ExpectNear(rotated, {200 - bar.right, 200 - bar.bottom, 200 - bar.left, 200 - bar.top}, 2);
 }
 
 TEST_P(Text, HandlesHugeSizesAndOutlines) {
     const int large =
         MakeFont({.face = "IPAGothic", .size = 700, .thickness = 9, .smoothing = Smooth, .outline = 1}).ValueOr(-1);
-    const Image image = Picture([&] {
+    const Image image = Render([&] {
         DrawText("一一", {-190, -230}, {.font = large, .color = Red, .outline = Green});
     });
-    const Rect bar = InkBox(image, [](Color c) { return c.red > 100; });
+    const Rect bar = FindBounds(image, [](Color c) { return c.red > 100; });
     EXPECT_GE(bar.Width(), 300);
     EXPECT_NEAR(bar.Height(), 50, 30);
-    EXPECT_EQ(InkBox(image, [](Color c) { return c.green > 100; }).Height(), bar.Height() + 2);
+    EXPECT_EQ(FindBounds(image, [](Color c) { return c.green > 100; }).Height(), bar.Height() + 2);
 
     const int wide = MakeFont({.size = 20, .outline = INT_MAX}).ValueOr(-1);
     EXPECT_EQ(GetTextWidth("一", wide), 20 + 2 * 256);
-    EXPECT_EQ(InkBox(Picture([&] {
+    EXPECT_EQ(FindBounds(Render([&] {
                   DrawText("一", {-100, -100}, {.font = wide, .color = Red, .outline = Green});
               })),
               (Rect{0, 0, Width, Height}));
@@ -141,13 +141,13 @@ TEST_P(Text, OneWipeSpansTheWholeString) {
     const int wipe = MakeTexture(image).ValueOr(-1);
     const int font = MakeFont({.face = "IPAGothic", .size = 40, .thickness = 9, .smoothing = Smooth}).ValueOr(-1);
     const auto draw = [&] { DrawText("一一一一一", {50, 20}, {.font = font}); };
-    const Rect all = InkBox(Picture(draw));
+    const Rect all = FindBounds(Render(draw));
     SetSecondTexture({wipe, 100, 1});
-    const Rect seen = InkBox(Picture(draw));
+    const Rect visible = FindBounds(Render(draw));
     SetSecondTexture();
     // The edge of the wipe runs through the middle character.
-    const bool left = seen.left == all.left;
-    ExpectNear(seen, left ? Rect{all.left, all.top, 150, all.bottom} : Rect{150, all.top, all.right, all.bottom}, 2);
+    const bool left = visible.left == all.left;
+    ExpectNear(visible, left ? Rect{all.left, all.top, 150, all.bottom} : Rect{150, all.top, all.right, all.bottom}, 2);
 }
 
 TEST(Lines, AreTallEnoughForAFixedSizeTypeface) {
@@ -195,7 +195,7 @@ TEST_P(Text, GlyphsAreRetriedAfterTextureCreationFails) {
     while (const auto texture = MakeTexture(Size{1, 1})) all.emplace_back(*texture);
     DrawText("A", {});
     all.clear();
-    EXPECT_FALSE(InkBox(Picture([] { DrawText("A", {}); })).IsEmpty());
+    EXPECT_FALSE(FindBounds(Render([] { DrawText("A", {}); })).IsEmpty());
 }
 
 // Draws many large glyphs to cycle through the glyph cache's pages. Earlier text must still look the same afterwards.
@@ -204,18 +204,18 @@ TEST_P(Text, GlyphsStayCorrectWhenTheCacheOverflows) {
     const int large = MakeFont({.size = 230, .smoothing = Smooth, .outline = 4}).ValueOr(-1);
     const int small = MakeFont({.size = 20, .smoothing = Smooth}).ValueOr(-1);
     const auto draw = [&](const std::string& text) {
-        return Picture([&] {
+        return Render([&] {
             DrawText(text, {0, 0}, {.font = large, .outline = Red});
             DrawText(text, {10, 10}, {.font = small, .color = Green});
         });
     };
-    const auto characters = [](char32_t first) {
+    const auto toUtf8 = [](char32_t first) {
         std::string text;
         AppendCharCode(text, first);
         return text;
     };
-    for (char32_t code : {U'鬱', U'A', U'森'}) pictures[characters(code)] = draw(characters(code));
-    for (int i = 0; i < 100; ++i) draw(characters(0x4E00 + i));
+    for (char32_t code : {U'鬱', U'A', U'森'}) pictures[toUtf8(code)] = draw(toUtf8(code));
+    for (int i = 0; i < 100; ++i) draw(toUtf8(0x4E00 + i));
     for (const auto& [text, before] : pictures) {
         SCOPED_TRACE(text);
         const Image after = draw(text);
@@ -232,14 +232,14 @@ TEST_P(Text, FallbackFontsSupplyMissingCharacters) {
         for (int size : {20, 24}) {
             SCOPED_TRACE(face);
             const int font = MakeFont({.face = face, .size = size, .smoothing = Smooth}).ValueOr(-1);
-            const auto source = [&](std::string_view text) {
-                const Image image = Picture([&] { DrawText(text, {0, 0}, {.font = font}); });
+            const auto renderText = [&](std::string_view text) {
+                const Image image = Render([&] { DrawText(text, {0, 0}, {.font = font}); });
                 return std::string(reinterpret_cast<char*>(image.pixels), size_t(image.pitch) * image.height);
             };
-            const std::string missing = source("\U0010FFFD"), empty = source("");
+            const std::string missing = renderText("\U0010FFFD"), empty = renderText("");
             for (const char* character : {"A", "я", "あ", "漢"}) {
-                EXPECT_NE(source(character), missing) << character;
-                EXPECT_NE(source(character), empty) << character;
+                EXPECT_NE(renderText(character), missing) << character;
+                EXPECT_NE(renderText(character), empty) << character;
             }
             DeleteHandle(font);
         }
@@ -257,7 +257,7 @@ TEST_P(Text, StaleFontHandlesAreHarmless) {
     while (MakeFont({.size = 10 + count})) ++count;
     EXPECT_EQ(count, 40);
     DeleteAllFonts();
-    EXPECT_TRUE(InkBox(Picture([&] { DrawText("A", {0, 0}, {.font = font}); })).IsEmpty());
+    EXPECT_TRUE(FindBounds(Render([&] { DrawText("A", {0, 0}, {.font = font}); })).IsEmpty());
     EXPECT_EQ(GetTextWidth("A", font), 0);
     EXPECT_FALSE(GetTextSize("A", font));
     EXPECT_FALSE(GetFontState(font));
@@ -272,7 +272,7 @@ TEST_P(Text, StaleFontHandlesAreHarmless) {
     EXPECT_EQ(GetTextWidth("あ", DefaultFont), 30);
     SetDefaultFontSize(-1);
     EXPECT_EQ(GetFontState(DefaultFont)->settings.size, 16);
-    EXPECT_FALSE(InkBox(Picture([] { DrawText("0042", {}); })).IsEmpty());
+    EXPECT_FALSE(FindBounds(Render([] { DrawText("0042", {}); })).IsEmpty());
 }
 
 TEST_P(Text, DrawnTextCanBeRedrawnWhileItsGlyphsAreCached) {
@@ -284,10 +284,10 @@ TEST_P(Text, DrawnTextCanBeRedrawnWhileItsGlyphsAreCached) {
         DrawText("灯台 A", {10, 20}, style, {}, &drawn);
         DrawText("B", {90, 60}, {.font = font, .scale = {2, 2}}, {}, &drawn);
     };
-    const Image first = Picture(draw);
-    const bool onDevice = GetParam() != Renderer::Software;
-    const Image again = Picture([&] { EXPECT_EQ(drawn.Draw(), onDevice); });
-    if (onDevice) {
+    const Image first = Render(draw);
+    const bool onGpu = GetParam() != Renderer::Software;
+    const Image again = Render([&] { EXPECT_EQ(drawn.Draw(), onGpu); });
+    if (onGpu) {
         EXPECT_EQ(std::memcmp(first.pixels, again.pixels, size_t(first.pitch) * Height), 0);
     }
 
@@ -325,12 +325,12 @@ TEST_P(Text, FontQueriesReportTheTypefacesAndSettingsInUse) {
 
 // These characters have different forms in Chinese and Japanese.
 TEST_P(Text, CharacterSetSelectsRegionalGlyphForms) {
-    const auto source = [](const char* face, FontCharSet charSet) {
+    const auto renderText = [](const char* face, FontCharSet charSet) {
         const int font = MakeFont({.face = face, .size = 60, .smoothing = Smooth, .charSet = charSet}).ValueOr(-1);
-        return Picture([font] { DrawText("骨直", {0, 0}, {.font = font}); });
+        return Render([font] { DrawText("骨直", {0, 0}, {.font = font}); });
     };
-    ExpectEqual(source("No Such Face", FontCharSet::Gb2312), source("Noto Sans CJK SC", {}));
-    ExpectEqual(source("No Such Face", FontCharSet::Big5), source("Noto Sans CJK TC", {}));
+    ExpectEqual(renderText("No Such Face", FontCharSet::Gb2312), renderText("Noto Sans CJK SC", {}));
+    ExpectEqual(renderText("No Such Face", FontCharSet::Big5), renderText("Noto Sans CJK TC", {}));
 }
 
 }  // namespace

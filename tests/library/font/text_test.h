@@ -17,11 +17,11 @@
 namespace library {
 
 constexpr Smoothing Smooth = Smoothing::Finer;
-struct Look {
+struct GlyphStyle {
     Smoothing smoothing;
     int outline;
 };
-constexpr Look Looks[] = {{Smoothing::None, 0}, {Smoothing::None, 2}, {Smooth, 0}, {Smooth, 2}};
+constexpr GlyphStyle GlyphStyles[] = {{Smoothing::None, 0}, {Smoothing::None, 2}, {Smooth, 0}, {Smooth, 2}};
 constexpr Color Red = {255, 0, 0}, Green = {0, 255, 0};
 
 class Text : public testing::TestWithParam<Renderer> {
@@ -48,7 +48,7 @@ protected:
 
     // Runs `draw` on a black screen and returns the result.
     template <class Draw>
-    static Image Picture(Draw draw) {
+    static Image Render(Draw draw) {
         ClearScreen();
         draw();
         auto image = ReadTexture(BackScreen);
@@ -59,23 +59,24 @@ protected:
 
 inline Color At(const Image& image, int x, int y) { return FromARGB(image.Row<uint32_t>(y)[x] | 0xFF000000); }
 
-// Returns the bounding box of the pixels for which `isInk` is true.
-template <class IsInk>
-Rect InkBox(const Image& image, IsInk isInk) {
+// Returns the bounding box of the pixels for which `isText` is true.
+template <class IsText>
+Rect FindBounds(const Image& image, IsText isText) {
     Rect box = {image.width, image.height, 0, 0};
     for (int y = 0; y < image.height; ++y)
         for (int x = 0; x < image.width; ++x)
-            if (isInk(At(image, x, y)))
+            if (isText(At(image, x, y)))
                 box = {std::min(box.left, x), std::min(box.top, y), std::max(box.right, x + 1),
                        std::max(box.bottom, y + 1)};
     return box;
 }
-inline Rect InkBox(const Image& image) {
-    return InkBox(image, [](Color c) { return std::max({c.red, c.green, c.blue}) > 100; });
+inline Rect FindBounds(const Image& image) {
+    return FindBounds(image, [](Color c) { return std::max({c.red, c.green, c.blue}) > 100; });
 }
 
-inline Rect Grown(Rect area, int by, int moved) {
-    return {area.left - by + moved, area.top - by + moved, area.right + by + moved, area.bottom + by + moved};
+inline Rect Expand(Rect area, int margin, int offset) {
+    return {area.left - margin + offset, area.top - margin + offset, area.right + margin + offset,
+            area.bottom + margin + offset};
 }
 inline void ExpectNear(Rect a, Rect b, int tolerance) {
     EXPECT_NEAR(a.left, b.left, tolerance);

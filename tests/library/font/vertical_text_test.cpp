@@ -18,23 +18,23 @@ int Make(const char* face, int size, Smoothing smoothing, int outline = 0) {
 
 TEST_P(Text, VerticalTextIsHorizontalTextRotatedByARightAngle) {
     const std::string text = std::string("AVA\n") + Poem;  // with kerning
-    for (const auto& [smoothing, outline] : Looks) {
+    for (const auto& [smoothing, outline] : GlyphStyles) {
         SCOPED_TRACE(testing::Message() << int(smoothing) << " " << outline);
         const int font = Make("DejaVu Sans", 20, smoothing, outline);
         const Size size = *GetTextSize(text, font);
         EXPECT_EQ(*GetTextSize(text, font, true), (Size{size.height, size.width}));
-        const Image lying = Picture([&] { DrawText(text, {}, {.font = font, .outline = Red}); });
-        const int column = GetFontState(font)->lineHeight, left = 150;
+        const Image horizontal = Render([&] { DrawText(text, {}, {.font = font, .outline = Red}); });
+        const int columnWidth = GetFontState(font)->lineHeight, left = 150;
         const TextStyle style = {.font = font, .outline = Red, .vertical = true};
-        const Image standing = Picture([&] { DrawText(text, {left, 0}, style); });
+        const Image vertical = Render([&] { DrawText(text, {left, 0}, style); });
         int difference = 0;  // outlines accumulate neighbouring pixels in a different order, rounding each time
         for (int y = 0; y < size.height; ++y)
             for (int x = 0; x < size.width; ++x) {
-                const Color a = At(lying, x, y), b = At(standing, left + column - 1 - y, x);
+                const Color a = At(horizontal, x, y), b = At(vertical, left + columnWidth - 1 - y, x);
                 difference = std::max({difference, std::abs(a.red - b.red), std::abs(a.green - b.green)});
             }
         EXPECT_LE(difference, smoothing == Smooth && outline ? 8 : 0);
-        EXPECT_FALSE(InkBox(standing).IsEmpty());
+        EXPECT_FALSE(FindBounds(vertical).IsEmpty());
         DeleteHandle(font);
     }
 }
@@ -54,38 +54,39 @@ TEST_P(Text, IconsAreRotatedLikeGlyphsInVerticalText) {
         SCOPED_TRACE(c.face);
         const int font = Make(c.face, 16, Smooth);
         EXPECT_TRUE(AddFontImage(font, "K", icon, {}, Side));
-        const Image down = Picture([&] { DrawText("K", {100, 50}, {.font = font, .vertical = true}); });
-        const Rect all = InkBox(down), red = InkBox(down, [](Color color) { return color == Red; });
+        const Image vertical = Render([&] { DrawText("K", {100, 50}, {.font = font, .vertical = true}); });
+        const Rect all = FindBounds(vertical), red = FindBounds(vertical, [](Color color) { return color == Red; });
         EXPECT_EQ((Point{red.left - all.left, red.top - all.top}), c.corner);
     }
 }
 
 TEST_P(Text, GlyphsAreUprightInVerticalTypefaces) {
     constexpr int Size = 40;
-    const std::pair<std::string, Smoothing> looks[] = {{"@IPAGothic", Smooth},
+    const std::pair<std::string, Smoothing> faces[] = {{"@IPAGothic", Smooth},
                                                        {"@IPAGothic", Smoothing::None},
                                                        {"@Noto Sans CJK JP", Smooth},
                                                        {"@ＭＳ ゴシック", Smooth}};
-    for (const auto& [face, smoothing] : looks) {
+    for (const auto& [face, smoothing] : faces) {
         SCOPED_TRACE(face);
         const int upright = Make(face.c_str(), Size, smoothing), plain = Make(face.substr(1).c_str(), Size, smoothing);
-        const int column = GetFontState(upright)->lineHeight;
+        const int columnWidth = GetFontState(upright)->lineHeight;
         const auto draw = [&](int font, const char* text, bool vertical) {
-            return Picture([&] { DrawText(text, {100, 50}, {.font = font, .vertical = vertical}); });
+            return Render([&] { DrawText(text, {100, 50}, {.font = font, .vertical = vertical}); });
         };
-        const auto ink = [&](const char* character) {
-            const Rect box = InkBox(draw(upright, character, true));
+        const auto boundsOf = [&](const char* character) {
+            const Rect box = FindBounds(draw(upright, character, true));
             return Rect{box.left - 100, box.top - 50, box.right - 100, box.bottom - 50};
         };
         EXPECT_EQ(GetTextSize("漢字", upright, true)->height, 2 * Size);
-        const Rect bar = ink("一"), vowel = ink("ー"), stop = ink("。"), opening = ink("「"), closing = ink("」");
+        const Rect bar = boundsOf("一"), vowelMark = boundsOf("ー"), fullStop = boundsOf("。"),
+                   opening = boundsOf("「"), closing = boundsOf("」");
         EXPECT_GT(bar.Width(), 3 * bar.Height());
-        EXPECT_NEAR(bar.left + bar.right, column, 3);
+        EXPECT_NEAR(bar.left + bar.right, columnWidth, 3);
         EXPECT_NEAR(bar.top + bar.bottom, Size, 6);
-        EXPECT_GT(vowel.Height(), 3 * vowel.Width());
-        EXPECT_NEAR(vowel.left + vowel.right, column, 6);
-        EXPECT_GT(stop.left, Size / 2);  // in the upper right of its cell
-        EXPECT_LT(stop.bottom, Size / 2 + 2);
+        EXPECT_GT(vowelMark.Height(), 3 * vowelMark.Width());
+        EXPECT_NEAR(vowelMark.left + vowelMark.right, columnWidth, 6);
+        EXPECT_GT(fullStop.left, Size / 2);  // in the upper right of its cell
+        EXPECT_LT(fullStop.bottom, Size / 2 + 2);
         EXPECT_GT(opening.top, Size / 3);  // brackets are close to the text that they enclose
         EXPECT_LT(closing.bottom, Size * 2 / 3);
 
@@ -98,21 +99,21 @@ TEST_P(Text, GlyphsAreUprightInVerticalTypefaces) {
 
 TEST_P(Text, VerticalTextIsScaledAndRotatedInScreenAxes) {
     const int font = Make("@IPAGothic", 40, Smooth);
-    const auto ink = [font](PointF at, TextStyle style) {
+    const auto boundsOf = [font](PointF at, TextStyle style) {
         style.font = font;
         style.vertical = true;
-        return InkBox(Picture([&] { DrawText("一", at, style); }));
+        return FindBounds(Render([&] { DrawText("一", at, style); }));
     };
-    const Rect bar = ink({0, 0}, {});
-    ExpectNear(ink({100, 50}, {.scale = {3, 2}}),
+    const Rect bar = boundsOf({0, 0}, {});
+    ExpectNear(boundsOf({100, 50}, {.scale = {3, 2}}),
                {100 + 3 * bar.left, 50 + 2 * bar.top, 100 + 3 * bar.right, 50 + 2 * bar.bottom}, 2);
-    ExpectNear(ink({160, 120}, {.scale = {2, 2}, .centre = {20, 20}, .angle = std::numbers::pi / 2}),
+    ExpectNear(boundsOf({160, 120}, {.scale = {2, 2}, .centre = {20, 20}, .angle = std::numbers::pi / 2}),
                {200 - 2 * bar.bottom, 80 + 2 * bar.left, 200 - 2 * bar.top, 80 + 2 * bar.right}, 2);
 }
 
 // Plain, outlined, scaled and rotated text. The top row uses a vertical typeface.
 TEST_P(Text, VerticalTextMatchesTheReferenceImage) {
-    const Image image = Picture([] {
+    const Image image = Render([] {
         DrawBox({0, 0, Width, Height}, {40, 60, 90});
         const Ink smooth = {.smooth = true};
         int top = 3;

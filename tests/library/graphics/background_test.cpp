@@ -16,32 +16,33 @@ using namespace library;
 
 namespace {
 
-constexpr Size Picture = {24, 16};
+constexpr Size ImageSize = {24, 16};
 uint32_t ColorAt(int file, int x, int y) { return uint32_t(file * 0x2A3B + x * 0x050000 + y * 0x0B); }
 
 class Background : public testing::TestWithParam<Renderer> {
 protected:
     void SetUp() override {
         ASSERT_TRUE(OpenGraphics(GetParam()));
-        for (int i = 0; i < Sound; ++i) {
+        for (int i = 0; i < ValidFiles; ++i) {
             const auto pixel = [i](int x, int y) { return 0xFF000000 | ColorAt(i, x, y); };
-            const Image image = MakePicture(Picture.width, Picture.height, pixel);
+            const Image image = MakePicture(ImageSize.width, ImageSize.height, pixel);
             ASSERT_TRUE(i % 2 ? WritePNG(Path(i), image, 6) : WriteBMP(Path(i), image));
         }
-        support::WriteText(Path(Sound), support::ReadText(Path(1)).substr(0, 60));  // corrupt; the last file is missing
+        // The next file is corrupt, and the last one is missing.
+        support::WriteText(Path(ValidFiles), support::ReadText(Path(1)).substr(0, 60));
     }
     void TearDown() override {
         EndLoads();
         CloseGraphics();
     }
-    static constexpr int Sound = 6, Files = Sound + 2;
+    static constexpr int ValidFiles = 6, Files = ValidFiles + 2;
     std::string Path(int file) const { return folder / "picture" + std::to_string(file); }
 
     // Returns the number of the file that the texture shows, `Files` if none matches, or -1 for an invalid texture.
     int FileShown(int texture) {
         const auto pixels = ReadTexture(texture);
         if (!pixels) return -1;
-        for (int i = 0; i < Sound; ++i) {
+        for (int i = 0; i < ValidFiles; ++i) {
             bool same = true;
             for (int y = 0; y < pixels->height; ++y)
                 for (int x = 0; x < pixels->width; ++x)
@@ -81,12 +82,12 @@ TEST_P(Background, LoadsEveryKindOfTexture) {
     EXPECT_EQ(GetTextureSize(cells[5]), (Size{8, 8}));
     EXPECT_EQ(GetLoadState(cells[0]), LoadState::Ready);
     EXPECT_EQ(ReadTexture(cells[5])->Row<uint32_t>(0)[0] & 0xFFFFFF, ColorAt(1, 16, 8));
-    EXPECT_EQ(GetTextureSize(wipe), Picture);
-    EXPECT_EQ(GetMaskSize(mask), Picture);
+    EXPECT_EQ(GetTextureSize(wipe), ImageSize);
+    EXPECT_EQ(GetMaskSize(mask), ImageSize);
     EXPECT_EQ(CountLoads(), 0);
     // Failed loads are logged and leave no textures behind.
     const InBackground background;
-    const int corrupt = *LoadTexture(Path(Sound)), missing = *LoadTexture(Path(Sound + 1));
+    const int corrupt = *LoadTexture(Path(ValidFiles)), missing = *LoadTexture(Path(ValidFiles + 1));
     const auto tooMany = *LoadSheet(Path(1), {.columns = 100, .rows = 1});
     while (CountLoads()) FinishLoads();
     for (const int texture : {corrupt, missing, tooMany[0], tooMany[99]})
@@ -100,10 +101,10 @@ TEST_P(Background, UploadsAtMostTwoLargeImagesPerFrame) {
         const InBackground background;
         for (int i = 0; i < 10; ++i) (void)LoadTexture(Path(0));
     }
-    while (const int waiting = CountLoads()) {
+    while (const int pending = CountLoads()) {
         std::this_thread::sleep_for(std::chrono::milliseconds(20));  // long enough to read more than two
         FinishLoads();
-        EXPECT_LE(waiting - CountLoads(), UsesGpu() ? 2 : 10);
+        EXPECT_LE(pending - CountLoads(), UsesGpu() ? 2 : 10);
     }
     EXPECT_EQ(CountTextures(), 10);
 }
@@ -115,7 +116,7 @@ TEST_P(Background, OpensMoviesOnAWorkerThread) {
         opened = std::this_thread::get_id();
         return MovieHooks::Show([](int, Size& size) -> platform::Result<int> {
             shown = std::this_thread::get_id();
-            size = Picture;
+            size = ImageSize;
             return 0;
         });
     }});
@@ -126,7 +127,7 @@ TEST_P(Background, OpensMoviesOnAWorkerThread) {
         movie = *LoadTexture(Path(0));
     }
     while (CountLoads()) FinishLoads();
-    EXPECT_EQ(GetTextureSize(movie), Picture);
+    EXPECT_EQ(GetTextureSize(movie), ImageSize);
     EXPECT_EQ(shown, std::this_thread::get_id());
     EXPECT_NE(opened, shown);
     SetMovieHooks({});
@@ -135,31 +136,31 @@ TEST_P(Background, OpensMoviesOnAWorkerThread) {
 TEST_P(Background, RandomOperationsBehaveAsWithImmediateLoads) {
     std::mt19937 random(11);
     const auto below = [&](size_t limit) { return int(random() % limit); };
-    struct Known {
+    struct LoadedTexture {
         int texture, file;
     };
     for (int round = 0; round < 10; ++round) {
-        std::vector<Known> known;
+        std::vector<LoadedTexture> loaded;
         const InBackground background;
         for (int step = 0; step < 100; ++step) {
-            const int file = below(Files), one = known.empty() ? -1 : below(known.size());
-            switch (one < 0 ? 0 : below(6)) {
+            const int file = below(Files), index = loaded.empty() ? -1 : below(loaded.size());
+            switch (index < 0 ? 0 : below(6)) {
                 case 0:
-                case 1: known.push_back({*LoadTexture(Path(file)), file < Sound ? file : -1}); break;
-                case 2: EXPECT_EQ(FileShown(known[size_t(one)].texture), known[size_t(one)].file); break;
+                case 1: loaded.push_back({*LoadTexture(Path(file)), file < ValidFiles ? file : -1}); break;
+                case 2: EXPECT_EQ(FileShown(loaded[size_t(index)].texture), loaded[size_t(index)].file); break;
                 case 3:
-                    if (ReloadTexture(known[size_t(one)].texture, Path(file)) && file < Sound)
-                        known[size_t(one)].file = file;
+                    if (ReloadTexture(loaded[size_t(index)].texture, Path(file)) && file < ValidFiles)
+                        loaded[size_t(index)].file = file;
                     break;
                 case 4:
-                    DeleteHandle(known[size_t(one)].texture);
-                    known.erase(known.begin() + one);
+                    DeleteHandle(loaded[size_t(index)].texture);
+                    loaded.erase(loaded.begin() + index);
                     break;
-                default: DrawTexture(known[size_t(one)].texture, {below(Width), below(Height)}), FinishLoads();
+                default: DrawTexture(loaded[size_t(index)].texture, {below(Width), below(Height)}), FinishLoads();
             }
         }
-        if (round % 2) known.clear();  // release them without waiting for their loads
-        for (const auto& [texture, file] : known) EXPECT_EQ(FileShown(texture), file);
+        if (round % 2) loaded.clear();  // release them without waiting for their loads
+        for (const auto& [texture, file] : loaded) EXPECT_EQ(FileShown(texture), file);
         ReleaseAllTextures();
         EXPECT_EQ(CountLoads(), 0);
     }

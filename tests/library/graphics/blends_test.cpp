@@ -17,15 +17,15 @@ constexpr uint8_t Alphas[] = {0, 50, 128, 200, 255};
 constexpr int Colors = 16, Side = Colors * int(std::size(Alphas));
 
 // Maps the numbers below `Side` to all combinations of a colour and an alpha.
-Color AnyColor(int number) {
+Color MakeTestColor(int number) {
     const auto value = [number](int factor) { return uint8_t((number % Colors * factor) % Colors * 17); };
     return {value(1), value(7), value(11), Alphas[number / Colors]};
 }
 
 using Pixel = std::array<double, 4>;  // red, green, blue, alpha
-Pixel Split(Color c) { return {c.red / 255., c.green / 255., c.blue / 255., c.alpha / 255.}; }
+Pixel ToFloats(Color c) { return {c.red / 255., c.green / 255., c.blue / 255., c.alpha / 255.}; }
 
-double Weigh(Factor factor, double source, double target, double sourceAlpha, double targetAlpha) {
+double GetFactor(Factor factor, double source, double target, double sourceAlpha, double targetAlpha) {
     switch (factor) {
         case Factor::Zero: return 0;
         case Factor::One: return 1;
@@ -41,7 +41,7 @@ double Weigh(Factor factor, double source, double target, double sourceAlpha, do
     }
 }
 
-Pixel Blended(const BlendRow& row, Pixel source, const Pixel& target, double opacity) {
+Pixel ExpectedBlend(const BlendRow& row, Pixel source, const Pixel& target, double opacity) {
     const double alpha = source[3] *= opacity;
     if (row.discards && alpha == 0) return target;
     for (size_t i = 0; i < 3; ++i) {
@@ -51,9 +51,9 @@ Pixel Blended(const BlendRow& row, Pixel source, const Pixel& target, double opa
             case BlendRow::Faded: c = 1 + (c - 1) * alpha; break;
             case BlendRow::Inverse: c = 1 - c; break;
             case BlendRow::Quadruple: c = 4 * c; break;
-            case BlendRow::Strong: c *= opacity; break;
-            case BlendRow::StrongInverse: c = (1 - c) * opacity; break;
-            case BlendRow::StrongQuadruple: c = std::min(4 * c, 1.) * opacity; break;
+            case BlendRow::OpacityScaled: c *= opacity; break;
+            case BlendRow::OpacityScaledInverse: c = (1 - c) * opacity; break;
+            case BlendRow::OpacityScaledQuadruple: c = std::min(4 * c, 1.) * opacity; break;
         }
         c = std::min(c, 1.);
     }
@@ -61,22 +61,24 @@ Pixel Blended(const BlendRow& row, Pixel source, const Pixel& target, double opa
     Pixel result;
     for (size_t i = 0; i < 4; ++i) {
         const auto& s = row.state;
-        const double from = source[i] * Weigh(i < 3 ? s.source : s.sourceAlpha, source[i], target[i], alpha, target[3]);
-        const double to = target[i] * Weigh(i < 3 ? s.target : s.targetAlpha, source[i], target[i], alpha, target[3]);
+        const double sourceTerm =
+            source[i] * GetFactor(i < 3 ? s.source : s.sourceAlpha, source[i], target[i], alpha, target[3]);
+        const double targetTerm =
+            target[i] * GetFactor(i < 3 ? s.target : s.targetAlpha, source[i], target[i], alpha, target[3]);
         const bool subtracts = (i < 3 ? s.operation : s.alphaOperation) == BlendOperation::ReverseSubtract;
-        result[i] = std::clamp(subtracts ? to - from : to + from, 0., 1.);
+        result[i] = std::clamp(subtracts ? targetTerm - sourceTerm : targetTerm + sourceTerm, 0., 1.);
     }
     return result;
 }
 
 class Blends : public DeviceTest {};
-INSTANTIATE_TEST_SUITE_P(, Blends, AllDevices, NameOfWay);
+INSTANTIATE_TEST_SUITE_P(, Blends, GpuRenderers, RendererName);
 
 }  // namespace
 
 TEST_P(Blends, MatchTheirFormulas) {
-    const int image = MakeTexture(Side, Side, [](int x, int) { return ToARGB(AnyColor(x)); });
-    const Image under = MakePicture(Side, Side, [](int, int y) { return ToARGB(AnyColor(y)); });
+    const int image = MakeTexture(Side, Side, [](int x, int) { return ToARGB(MakeTestColor(x)); });
+    const Image background = MakePicture(Side, Side, [](int, int y) { return ToARGB(MakeTestColor(y)); });
     for (const auto format : {TextureFormat::XRGB8, TextureFormat::ARGB8}) {
         const bool hasAlpha = format == TextureFormat::ARGB8;
         const int screen = MakeTexture(Size{Side, Side}, {.format = format, .renderTarget = true}).ValueOr(-1);
@@ -84,7 +86,7 @@ TEST_P(Blends, MatchTheirFormulas) {
             for (const int opacity : {255, 100}) {
                 const Blend blend = hardware::NamedBlend(Blend(number));
                 const BlendRow& row = hardware::RowOf(blend);
-                EXPECT_TRUE(WriteTexture(screen, {}, under));
+                EXPECT_TRUE(WriteTexture(screen, {}, background));
                 {
                     const DrawOn canvas(screen);
                     DrawTexture(image, {}, {.blend = blend, .opacity = opacity});
@@ -92,26 +94,26 @@ TEST_P(Blends, MatchTheirFormulas) {
                 const Image drawn = *ReadTexture(screen);
                 // Modes that the software renderer also supports copy its rounding: they round down twice, and
                 // subtraction rounds to even numbers.
-                constexpr Blend known[] = {Blend::Copy,     Blend::Mix,      Blend::Add, Blend::Subtract,
-                                           Blend::Multiply, Blend::Inverted, Blend::Fade};
-                const bool isKnown = std::ranges::find(known, blend) != std::end(known);
-                const int allowed = blend == Blend::Subtract ? 3 : isKnown ? 2 : 1;
-                int farthest = 0;
+                constexpr Blend softwareModes[] = {Blend::Copy,     Blend::Mix,      Blend::Add, Blend::Subtract,
+                                                   Blend::Multiply, Blend::Inverted, Blend::Fade};
+                const bool isInSoftware = std::ranges::find(softwareModes, blend) != std::end(softwareModes);
+                const int tolerance = blend == Blend::Subtract ? 3 : isInSoftware ? 2 : 1;
+                int largest = 0;
                 Point position;
                 for (int y = 0; y < Side; ++y)
                     for (int x = 0; x < Side; ++x) {
-                        Pixel target = Split(AnyColor(y));
+                        Pixel target = ToFloats(MakeTestColor(y));
                         if (!hasAlpha) target[3] = 1;
-                        const Pixel wanted =
-                            Blended(row, Split(AnyColor(x)), target, blend == Blend::Copy ? 1 : opacity / 255.);
-                        const Color got = FromARGB(drawn.Row<uint32_t>(y)[x]);
-                        const int channels[] = {got.red, got.green, got.blue, got.alpha};
+                        const Pixel expected = ExpectedBlend(row, ToFloats(MakeTestColor(x)), target,
+                                                             blend == Blend::Copy ? 1 : opacity / 255.);
+                        const Color actual = FromARGB(drawn.Row<uint32_t>(y)[x]);
+                        const int channels[] = {actual.red, actual.green, actual.blue, actual.alpha};
                         for (size_t i = 0; i < (hasAlpha ? 4 : 3); ++i)
-                            if (const int off = std::abs(channels[i] - int(std::lround(wanted[i] * 255)));
-                                off > farthest)
-                                farthest = off, position = {x, y};
+                            if (const int difference = std::abs(channels[i] - int(std::lround(expected[i] * 255)));
+                                difference > largest)
+                                largest = difference, position = {x, y};
                     }
-                EXPECT_LE(farthest, allowed)
+                EXPECT_LE(largest, tolerance)
                     << "blend " << number << ", opacity " << opacity << (hasAlpha ? ", with alpha" : "") << " at "
                     << position.x << ", " << position.y;
             }
@@ -134,9 +136,9 @@ TEST_P(Blends, DoNotAffectTheNextDrawInABatch) {
             }
         return *ReadTexture(BackScreen);
     };
-    const Image together = drawPairs([] {}), alone = drawPairs(hardware::Flush);
+    const Image batched = drawPairs([] {}), separate = drawPairs(hardware::Flush);
     for (int y = 0; y < 2 * count; ++y)
         for (int x = 0; x < 2 * count; ++x)
-            ASSERT_EQ(together.Row<uint32_t>(y)[x], alone.Row<uint32_t>(y)[x])
+            ASSERT_EQ(batched.Row<uint32_t>(y)[x], separate.Row<uint32_t>(y)[x])
                 << "blend " << codes[y / 2] << " after " << codes[x / 2];
 }

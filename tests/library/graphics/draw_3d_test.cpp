@@ -23,10 +23,10 @@ protected:
         recorder.reset();
         CloseGraphics();
     }
-    std::vector<RecordedMesh>& draws = RecordMeshes::draws;
+    std::vector<RecordedMesh>& draws = MeshRecorder::draws;
 
 private:
-    std::optional<RecordMeshes> recorder;
+    std::optional<MeshRecorder> recorder;
 };
 
 void ExpectNear(const VectorD& a, const VectorD& b, double limit) {
@@ -66,18 +66,18 @@ TEST_F(Draw3D, ScreenToWorldReversesWorldToScreen) {
         const VectorD eye = RandomVector(random, 500), target = RandomVector(random, 500);
         SetCameraPosTargetUp(eye, target);
         const VectorD point = target + (target - eye) * .3;
-        const auto back = ProjectScreenToWorldD(ProjectWorldToScreenD(point));
-        ASSERT_TRUE(back);
-        ExpectNear(*back, point, 1e-4);
+        const auto unprojected = ProjectScreenToWorldD(ProjectWorldToScreenD(point));
+        ASSERT_TRUE(unprojected);
+        ExpectNear(*unprojected, point, 1e-4);
     }
-    Camera flat = GetCamera();
-    flat.view.rows[0] = {};
-    SetCamera(flat);
+    Camera singular = GetCamera();
+    singular.view.rows[0] = {};
+    SetCamera(singular);
     EXPECT_FALSE(ProjectScreenToWorldD({1, 2, 0}));
 }
 
 TEST_F(Draw3D, CameraAnglesReproduceTheViewMatrix) {
-    const auto turned = [](const CameraAngles& a) {
+    const auto toViewMatrix = [](const CameraAngles& a) {
         const double y = -a.horizontal, x = -a.vertical, z = -a.twist;
         const Matrix4D aboutY = {
             {{{std::cos(y), 0, -std::sin(y), 0}, {0, 1, 0, 0}, {std::sin(y), 0, std::cos(y), 0}, {0, 0, 0, 1}}}};
@@ -89,9 +89,9 @@ TEST_F(Draw3D, CameraAnglesReproduceTheViewMatrix) {
     };
     const auto check = [&](const VectorD& ahead, const VectorD& up) {
         SetCameraPosTargetUp({}, ahead, up);
-        const Matrix4D view = GetCamera().view, same = turned(ComputeCameraAngles());
+        const Matrix4D view = GetCamera().view, recomputed = toViewMatrix(ComputeCameraAngles());
         for (size_t r = 0; r < 3; ++r)
-            for (size_t c = 0; c < 3; ++c) ASSERT_NEAR(view.rows[r][c], same.rows[r][c], 1e-12);
+            for (size_t c = 0; c < 3; ++c) ASSERT_NEAR(view.rows[r][c], recomputed.rows[r][c], 1e-12);
     };
     std::mt19937 random(2);
     for (int i = 0; i < 20000; ++i) check(RandomVector(random, 1), RandomVector(random, 1));
@@ -103,23 +103,23 @@ TEST_F(Draw3D, CameraAnglesReproduceTheViewMatrix) {
 
 TEST_F(Draw3D, FrustumTestCullsOnlyInvisibleBoxes) {
     std::mt19937 random(3);
-    std::uniform_real_distribution<double> part(0, 1);
+    std::uniform_real_distribution<double> fraction(0, 1);
     SetCameraPosTargetUp({0, 0, -300}, {0, 0, 0});
     SetDrawArea({100, 50, 400, 300});
     int hidden = 0;
     for (int i = 0; i < 1000; ++i) {
         const VectorD corner = RandomVector(random, 600), size = RandomVector(random, 150);
-        const auto inside = [&](double x, double y, double z) {
+        const auto pointInBox = [&](double x, double y, double z) {
             return corner + VectorD{size.x * x, size.y * y, size.z * z};
         };
         std::array<VectorD, 8> corners;
-        for (int c = 0; c < 8; ++c) corners[size_t(c)] = inside(c & 1, c >> 1 & 1, c >> 2);
+        for (int c = 0; c < 8; ++c) corners[size_t(c)] = pointInBox(c & 1, c >> 1 & 1, c >> 2);
         const bool isHidden = IsBoxOutsideViewFrustum(corners);
         hidden += isHidden;
         for (int p = 0; p < 1000 && isHidden; ++p) {
-            const VectorD at = ProjectWorldToScreenD(inside(part(random), part(random), part(random)));
-            const bool seen = at.z > 0 && at.z < 1 && at.x > 100 && at.x < 400 && at.y > 50 && at.y < 300;
-            ASSERT_FALSE(seen);
+            const VectorD at = ProjectWorldToScreenD(pointInBox(fraction(random), fraction(random), fraction(random)));
+            const bool isVisible = at.z > 0 && at.z < 1 && at.x > 100 && at.x < 400 && at.y > 50 && at.y < 300;
+            ASSERT_FALSE(isVisible);
         }
     }
     EXPECT_GT(hidden, 300);
@@ -131,20 +131,20 @@ TEST_F(Draw3D, FrustumTestCullsOnlyInvisibleBoxes) {
 TEST_F(Draw3D, UsesAtMostSixLightsOrderedByKind) {
     const std::vector<Vertex3D> triangle(3);
     LookupHandle<Light>(GetDefaultLight())->diffuse = {.5f, 0, 0, 1};
-    const int off = MakeLight({.enabled = false});
+    const int disabledLight = MakeLight({.enabled = false});
     for (const Light::Kind kind : {Light::Point, Light::Spot, Light::Point, Light::Point, Light::Directional})
         MakeLight({.kind = kind});
     DrawVertices3D({.vertices = triangle});
-    LookupHandle<Light>(off)->enabled = true;
+    LookupHandle<Light>(disabledLight)->enabled = true;
     DrawVertices3D({.vertices = triangle});
     DiscardAllLights();
     DrawVertices3D({.vertices = triangle});
     DrawVertices3D({.vertices = triangle}, {.kind = Material::Unlit});
     ASSERT_EQ(draws.size(), 4);
-    EXPECT_EQ(draws[0].view.counts, (std::array{2, 1, 3}));
+    EXPECT_EQ(draws[0].view.lightCounts, (std::array{2, 1, 3}));
     EXPECT_EQ(draws[0].lights[0].diffuse.red, .5f);
-    EXPECT_EQ(draws[1].view.counts, (std::array{2, 1, 3}));
-    EXPECT_EQ(draws[2].view.counts, (std::array{1, 0, 0}));
+    EXPECT_EQ(draws[1].view.lightCounts, (std::array{2, 1, 3}));
+    EXPECT_EQ(draws[2].view.lightCounts, (std::array{1, 0, 0}));
     EXPECT_TRUE(draws[3].lights.empty());
 }
 
@@ -152,8 +152,8 @@ TEST_F(Draw3D, MoviesAreUpdatedInEveryTextureSlot) {
     static int updates;
     SetMovieHooks({.update = [](int) { ++updates; }});
     const int movie = MakeTexture(2, 2, [](int, int) { return 0u; });
-    int& number = LookupHandle<Texture>(movie)->image->movie;
-    number = 0;
+    int& movieNumber = LookupHandle<Texture>(movie)->image->movie;
+    movieNumber = 0;
     const std::vector<Vertex3D> triangle(3);
     const Material materials[] = {
         {.texture = {movie}},     {.layer = {movie}},          {.normalMap = {movie}},
@@ -164,18 +164,18 @@ TEST_F(Draw3D, MoviesAreUpdatedInEveryTextureSlot) {
         DrawVertices3D({.vertices = triangle}, material);
         EXPECT_EQ(updates, 1) << &material - materials;
     }
-    number = -1;
+    movieNumber = -1;
     SetMovieHooks({});
 }
 
 TEST_F(Draw3D, VertexListsAreDrawnOnlyIfTheirRangeAndIndicesAreValid) {
     std::vector<Vertex3D> square(4);
     for (size_t i = 0; i < 4; ++i) square[i].position.x = float(i);
-    const std::vector<uint32_t> indices = {0, 1, 2, 0, 2, 3}, wrong = {0, 1, 4};
+    const std::vector<uint32_t> indices = {0, 1, 2, 0, 2, 3}, invalidIndices = {0, 1, 4};
     const int vertexBuffer = *MakeVertexBuffer(4), indexBuffer = *MakeIndexBuffer(6);
     EXPECT_TRUE(WriteVertices(vertexBuffer, 0, square));
     EXPECT_TRUE(WriteIndices(indexBuffer, 0, indices));
-    EXPECT_FALSE(WriteIndices(indexBuffer, 4, wrong));
+    EXPECT_FALSE(WriteIndices(indexBuffer, 4, invalidIndices));
     EXPECT_FALSE(WriteVertices(vertexBuffer, -1, square));
     EXPECT_FALSE(MakeVertexBuffer(0));
 
@@ -189,8 +189,8 @@ TEST_F(Draw3D, VertexListsAreDrawnOnlyIfTheirRangeAndIndicesAreValid) {
         {{.vertices = square, .indices = indices, .first = 3}, 3},
         {{.vertices = square, .indices = indices, .first = 3, .count = 4}, 0},
         {{.vertices = square, .indices = indices, .first = 7}, 0},
-        {{.vertices = square, .indices = wrong}, 0},
-        {{.vertices = square, .indices = wrong, .count = 2}, 2},
+        {{.vertices = square, .indices = invalidIndices}, 0},
+        {{.vertices = square, .indices = invalidIndices, .count = 2}, 2},
         {{.vertexBuffer = vertexBuffer, .indexBuffer = indexBuffer}, 6},
         {{.vertices = std::span(square).first(3), .indexBuffer = indexBuffer}, 0},
         {{.vertices = std::span(square).first(3), .indexBuffer = indexBuffer, .count = 3}, 3},
@@ -228,21 +228,24 @@ TEST_F(Draw3D, ShadowMapsAreRenderedFromTheLightsViewpoint) {
     }
     DrawVertices3D({.vertices = triangle});
     ASSERT_EQ(draws.size(), 2);
-    EXPECT_EQ(draws[0].view.into, &map);
+    EXPECT_EQ(draws[0].view.shadowTarget, &map);
     EXPECT_TRUE(draws[0].lights.empty());
-    EXPECT_EQ(draws[1].view.into, nullptr);
+    EXPECT_EQ(draws[1].view.shadowTarget, nullptr);
     EXPECT_EQ(draws[1].view.view, view);
     EXPECT_EQ(draws[1].view.shadows, (std::array<ShadowMap*, 3>{nullptr, &map, nullptr}));
 
     VectorD low = {9, 9, 9}, high = {-9, -9, -9};
     for (int i = 0; i < 8; ++i) {
         const VectorD corner = {i & 1 ? 100. : 0, i & 2 ? 20. : 0, i & 4 ? 300. : 0};
-        const auto seen = TransformVector(corner, MultiplyMatrix(draws[0].view.view, draws[0].view.toTarget));
-        low = {std::min(low.x, seen[0]), std::min(low.y, seen[1]), std::min(low.z, seen[2])};
-        high = {std::max(high.x, seen[0]), std::max(high.y, seen[1]), std::max(high.z, seen[2])};
+        const auto clipPosition =
+            TransformVector(corner, MultiplyMatrix(draws[0].view.view, draws[0].view.toClipSpace));
+        low = {std::min(low.x, clipPosition[0]), std::min(low.y, clipPosition[1]), std::min(low.z, clipPosition[2])};
+        high = {std::max(high.x, clipPosition[0]), std::max(high.y, clipPosition[1]),
+                std::max(high.z, clipPosition[2])};
         // The second draw must look the corner up at the same position in the shadow map.
-        const auto found = TransformVector(corner, MultiplyMatrix(view, draws[1].view.toShadow[1]));
-        ExpectNear({found[0], found[1], found[2]}, {(seen[0] + 1) / 2, (1 - seen[1]) / 2, seen[2]}, 1e-9);
+        const auto shadowMapPosition = TransformVector(corner, MultiplyMatrix(view, draws[1].view.toShadow[1]));
+        ExpectNear({shadowMapPosition[0], shadowMapPosition[1], shadowMapPosition[2]},
+                   {(clipPosition[0] + 1) / 2, (1 - clipPosition[1]) / 2, clipPosition[2]}, 1e-9);
     }
     ExpectNear(low, {-1, -1, 0}, 1e-9);
     ExpectNear(high, {1, 1, 1}, 1e-9);

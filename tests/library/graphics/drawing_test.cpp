@@ -24,7 +24,7 @@ protected:
     }
 
     // Presents the frame and returns the number of quads in each of its draw calls.
-    static std::vector<int> ShowAndCount() {
+    static std::vector<int> PresentAndCountQuads() {
         auto& device = *platform::gpu::GetRecordingDevice();
         device.calls.clear();
         PresentFrame();
@@ -51,21 +51,21 @@ TEST_F(DeviceCallsTest, ALayerOfTilesIsOneDraw) {
     DrawBox({10, 10, 20, 20}, {1, 2, 3}, faint);
     DrawTexture(tree, {0, 0}, {.blend = Blend::Add, .opacity = 50});
     DrawTexture(ground, {0, 0}, {.blend = Blend::Copy});
-    EXPECT_EQ(ShowAndCount(), std::vector{304});
+    EXPECT_EQ(PresentAndCountQuads(), std::vector{304});
 }
 
 TEST_F(DeviceCallsTest, AnisotropicSampleCountIsAppliedAndClamped) {
     const int image = MakeTexture(8, 8, Orange);
     const std::vector<Vertex3D> triangle(3);
-    for (const auto& [asked, taken] : {std::pair{16, 16}, {4, 4}, {1, 1}, {0, 1}, {99, 16}}) {
+    for (const auto& [requested, applied] : {std::pair{16, 16}, {4, 4}, {1, 1}, {0, 1}, {99, 16}}) {
         DrawVertices3D({.vertices = triangle},
-                       {.texture = {.handle = image, .filter = MaterialTexture::Anisotropic, .samples = asked}});
-        EXPECT_EQ(platform::gpu::GetRecordingDevice()->calls.back().sampler.samples, taken);
+                       {.texture = {.handle = image, .filter = MaterialTexture::Anisotropic, .samples = requested}});
+        EXPECT_EQ(platform::gpu::GetRecordingDevice()->calls.back().sampler.maxAnisotropy, applied);
     }
 }
 
 TEST_F(DeviceCallsTest, UnsupportedFormatsAreRejectedOnCreation) {
-    platform::gpu::GetRecordingDevice()->hasFloats = false;
+    platform::gpu::GetRecordingDevice()->hasFloatFormats = false;
     EXPECT_FALSE(MakeTexture(Size{8, 8}, {.format = TextureFormat::RGBA16F}));
     EXPECT_TRUE(MakeTexture(Size{8, 8}));
 }
@@ -113,7 +113,7 @@ TEST_F(DeviceCallsTest, AFullBatchIsSentInParts) {
     hardware::SetBatchCapacity(4);
     const int texture = MakeTexture(8, 8, Orange);
     DrawMany(texture, 10);
-    EXPECT_EQ(ShowAndCount(), (std::vector{4, 4, 2}));
+    EXPECT_EQ(PresentAndCountQuads(), (std::vector{4, 4, 2}));
 }
 
 TEST_F(DeviceCallsTest, OnlyGpuStateChangesStartANewDrawCall) {
@@ -153,7 +153,7 @@ TEST_F(DeviceCallsTest, OnlyGpuStateChangesStartANewDrawCall) {
         DrawTexture(texture, {int(&c - cases), 0});  // makes each frame differ from the last
         c.change();
         DrawTexture(c.texture, {2, 2}, c.ink);
-        EXPECT_EQ(int(ShowAndCount().size()), c.draws);
+        EXPECT_EQ(int(PresentAndCountQuads().size()), c.draws);
     }
 }
 
@@ -162,7 +162,7 @@ TEST_F(DeviceCallsTest, AnUnchangedFrameIsNotPresentedAgain) {
     const auto show = [&](int x) {
         ClearScreen();
         DrawTexture(texture, {x, 0});
-        ShowAndCount();
+        PresentAndCountQuads();
         return CountPresents();
     };
     show(0);
@@ -175,7 +175,7 @@ TEST_F(DeviceCallsTest, AnUnchangedFrameIsNotPresentedAgain) {
     // A frame that doesn't start with a clear draws over the previous one, so it is always presented.
     for (int i = 0; i < 3; ++i) {
         DrawTexture(texture, {0, 0}, {.blend = Blend::Add, .opacity = 10});
-        ShowAndCount();
+        PresentAndCountQuads();
         EXPECT_EQ(CountPresents(), 1);
     }
 }
@@ -203,14 +203,14 @@ TEST_F(DeviceCallsTest, ShaderWarmUpDoesNotCountAsAFrameChange) {
     const auto show = [&] {
         ClearScreen();
         DrawTexture(texture, {0, 0});
-        ShowAndCount();
+        PresentAndCountQuads();
         return CountPresents();
     };
     show();  // this frame also contains the earlier draws
     EXPECT_EQ(show(), 1);
-    int kinds = 0;
-    for (; WarmUpDraw(1000); ++kinds) EXPECT_EQ(show(), 0) << kinds;
-    EXPECT_GT(kinds, 20);
+    int warmUpDraws = 0;
+    for (; WarmUpDraw(1000); ++warmUpDraws) EXPECT_EQ(show(), 0) << warmUpDraws;
+    EXPECT_GT(warmUpDraws, 20);
 }
 
 TEST_F(DeviceCallsTest, PresentWaitsForVSyncUnlessDisabled) {
@@ -218,9 +218,9 @@ TEST_F(DeviceCallsTest, PresentWaitsForVSyncUnlessDisabled) {
         SetWaitForVSync(waits);
         EXPECT_EQ(GetWaitForVSync(), waits);
         DrawBox({0, 0, 10, 10}, {});
-        ShowAndCount();
+        PresentAndCountQuads();
         ASSERT_EQ(CountPresents(), 1);
-        EXPECT_EQ(platform::gpu::GetRecordingDevice()->calls.back().waits, waits);
+        EXPECT_EQ(platform::gpu::GetRecordingDevice()->calls.back().vsync, waits);
     }
 }
 
@@ -254,7 +254,7 @@ TEST(MinimizedWindow, FramesAreDrawnButNotPresented) {
     platform::gpu::UseRecordingDevice();
     ASSERT_TRUE(OpenGraphics(Renderer::OpenGL3, false));
     const auto show = [&](const char* action, int x) {
-        desktop.Do(std::string("search --sync --name ^varn$ ") + action);
+        desktop.RunXdotool(std::string("search --sync --name ^varn$ ") + action);
         const bool minimized = std::string_view(action) == "windowminimize";
         EXPECT_TRUE(
             support::Eventually([&] { return PumpMessages() && GetMainWindow()->State().minimized == minimized; }));
@@ -278,9 +278,9 @@ TEST_F(DeviceCallsTest, DrawsOutsideTheDrawAreaAreCulled) {
     DrawRotated(texture, {.at = {10, 10}, .angle = .5});
     DrawQuad(texture, {{{0, 0}, {10, 0}, {10, 5}, {0, 9}}});
     DrawBox({0, 0, 20, 20}, {});
-    EXPECT_EQ(ShowAndCount(), std::vector<int>{});
+    EXPECT_EQ(PresentAndCountQuads(), std::vector<int>{});
     DrawTexture(texture, {11, 25});
-    EXPECT_EQ(ShowAndCount(), std::vector{1});
+    EXPECT_EQ(PresentAndCountQuads(), std::vector{1});
 }
 
 // Checks which pixels an unscaled image covers when DrawRotated positions it by its centre. If its width or height is

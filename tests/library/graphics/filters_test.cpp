@@ -19,7 +19,7 @@ std::vector<ImageFilter> MakeDefaults(std::index_sequence<Index...>) {
 }
 std::vector<ImageFilter> ListFilters() {
     std::vector<ImageFilter> filters = MakeDefaults(std::make_index_sequence<std::variant_size_v<ImageFilter>>());
-    for (int type = 0; type <= int(BlendType::MultipleAlphaOnly); ++type)
+    for (int type = 0; type <= int(BlendType::MultiplyAlphaOnly); ++type)
         filters.push_back(BlendOver{BlendType(type), type % 2 ? 255 : 190});
     for (const ImageFilter& filter :
          std::initializer_list<ImageFilter>{Mono{100, -60},
@@ -59,18 +59,18 @@ uint32_t Ball(int x, int y) {
     return ToARGB({uint8_t(x * 4), uint8_t(255 - y * 5), uint8_t(distance / 4), uint8_t(alpha)});
 }
 
-struct Outcome {
-    bool done;
+struct FilterResult {
+    bool succeeded;
     Image target;
 };
 
 // Applies each filter to a fresh copy of the same target, and returns the results in a fixed order.
-std::vector<Outcome> FilterAll(Renderer renderer) {
-    std::vector<Outcome> results;
+std::vector<FilterResult> FilterAll(Renderer renderer) {
+    std::vector<FilterResult> results;
     EXPECT_TRUE(OpenGraphics(renderer));
     constexpr int W = 60, H = 48;
-    const int pictures[] = {MakeTexture(W, H, Noise), MakeTexture(W, H, Ball)};
-    const int above = MakeTexture(W, H, [](int x, int y) { return Ball(y, x) ^ (x > 40 ? 0xFF00FF : 0); });
+    const int sources[] = {MakeTexture(W, H, Noise), MakeTexture(W, H, Ball)};
+    const int second = MakeTexture(W, H, [](int x, int y) { return Ball(y, x) ^ (x > 40 ? 0xFF00FF : 0); });
     const int larger = MakeTexture(90, 30, Ball),
               opaque = MakeTexture(Size{W, H}, {.format = TextureFormat::XRGB8}).ValueOr(-1);
     EXPECT_TRUE(WriteTexture(opaque, {}, MakePicture(W, H, Noise)));
@@ -82,7 +82,7 @@ std::vector<Outcome> FilterAll(Renderer renderer) {
     EXPECT_TRUE(WriteTexture(luma, {}, plane) && WriteTexture(chroma, {}, planes));
 
     for (const ImageFilter& filter : ListFilters())
-        for (int image : {pictures[0], pictures[1], opaque}) {
+        for (int image : {sources[0], sources[1], opaque}) {
             const bool yuv = TraitsOf(filter).planes;
             if (yuv) image = luma;
             for (const bool premultiplied : {false, true})
@@ -91,14 +91,14 @@ std::vector<Outcome> FilterAll(Renderer renderer) {
                          // This area extends beyond both the source and the target.
                          {.area = Rect{-5, 13, 50, 55}, .position = {20, -4}, .secondArea = Rect{3, 2, 58, 44}},
                          {.area = Rect{10, 10, 40, 30}, .position = {3, 3}, .second = larger}}) {
-                    FilterOptions own = options;
-                    own.premultiplied = premultiplied;
-                    own.second = yuv ? chroma : own.second ? own.second : above;
+                    FilterOptions callOptions = options;
+                    callOptions.premultiplied = premultiplied;
+                    callOptions.second = yuv ? chroma : callOptions.second ? callOptions.second : second;
                     const int target = MakeTexture(70, 60, [](int x, int y) { return Noise(y, x); });
-                    const bool done = bool(FilterTexture(image, target, filter, own));
+                    const bool succeeded = bool(FilterTexture(image, target, filter, callOptions));
                     Image pixels = MakeImage(70, 60, ARGB32);
                     CopyImage(*ReadTexture(target), pixels);
-                    results.push_back({done, std::move(pixels)});
+                    results.push_back({succeeded, std::move(pixels)});
                     DeleteHandle(target);
                 }
         }
@@ -113,26 +113,26 @@ TEST_P(AllFilters, GiveTheSameResultOnTheGpuAndInSoftware) {
     const auto device = FilterAll(GetParam());
     const auto filters = ListFilters();
     ASSERT_EQ(device.size(), software.size());
-    const size_t each = device.size() / filters.size();
+    const size_t callsPerFilter = device.size() / filters.size();
     for (size_t i = 0; i < device.size(); ++i) {
-        const ImageFilter& filter = filters[i / each];
+        const ImageFilter& filter = filters[i / callsPerFilter];
         const auto* blend = std::get_if<BlendOver>(&filter);
-        ASSERT_EQ(device[i].done, software[i].done) << "filter " << filter.index();
+        ASSERT_EQ(device[i].succeeded, software[i].succeeded) << "filter " << filter.index();
         // Resizing filters may differ by 1, and blends with a scaled second texture by 2.
-        const bool scales = TraitsOf(filter).resizes, covers = TraitsOf(filter).covers && i % 3 == 2;
+        const bool scales = TraitsOf(filter).resizes, covers = TraitsOf(filter).scalesSecond && i % 3 == 2;
         int largest = 0;
-        Point where;
+        Point position;
         for (int y = 0; y < 60; ++y)
             for (int x = 0; x < 70; ++x)
                 for (int channel = 0; channel < 4; ++channel) {
                     const int a = device[i].target.At(x, y)[channel], b = software[i].target.At(x, y)[channel];
-                    if (std::abs(a - b) > largest) largest = std::abs(a - b), where = {x, y};
+                    if (std::abs(a - b) > largest) largest = std::abs(a - b), position = {x, y};
                 }
         EXPECT_LE(largest, scales   ? 1
                            : covers ? 2
                                     : 0)
             << "filter " << filter.index() << (blend ? ", blend " + std::to_string(int(blend->type)) : "") << ", call "
-            << i % each << " at " << where.x << ", " << where.y;
+            << i % callsPerFilter << " at " << position.x << ", " << position.y;
     }
 }
 
@@ -252,20 +252,20 @@ TEST_P(TextureFilters, FloatFormatsKeepValuesAboveOne) {
 TEST_P(TextureFilters, MipmapsAreRegeneratedAfterChanges) {
     if (GetParam() == Renderer::Software) return;
     const int board = MakeTexture(Size{64, 64}, {.levels = 0}).ValueOr(-1);
-    const auto seen = [&] {
+    const auto minifiedGray = [&] {
         ClearScreen();
         DrawStretched(board, {0, 0, 8, 8}, {.smooth = true});
         return int(PixelAt(4, 4) & 0xFF);
     };
     EXPECT_TRUE(WriteTexture(board, {},
                              MakePicture(64, 64, [](int x, int y) { return (x + y) % 2 ? 0xFFFFFFFF : 0xFF000000; })));
-    EXPECT_NEAR(seen(), 127, 3);
+    EXPECT_NEAR(minifiedGray(), 127, 3);
     EXPECT_TRUE(FilterTexture(board, Level{.outputMaximum = 100}));
-    EXPECT_NEAR(seen(), 50, 3);
+    EXPECT_NEAR(minifiedGray(), 50, 3);
 }
 
-INSTANTIATE_TEST_SUITE_P(, AllFilters, testing::Values(Renderer::OpenGL3, Renderer::OpenGL2), NameOfWay);
-INSTANTIATE_TEST_SUITE_P(, TextureFilters, testing::ValuesIn(AllWays), NameOfWay);
+INSTANTIATE_TEST_SUITE_P(, AllFilters, testing::Values(Renderer::OpenGL3, Renderer::OpenGL2), RendererName);
+INSTANTIATE_TEST_SUITE_P(, TextureFilters, testing::ValuesIn(AllRenderers), RendererName);
 
 }  // namespace
 }  // namespace library

@@ -34,9 +34,9 @@ inline void CloseGraphics() {
     platform::UseHiddenDisplay(false);
 }
 
-constexpr Renderer AllWays[] = {Renderer::Software, Renderer::OpenGL3, Renderer::OpenGL2};
+constexpr Renderer AllRenderers[] = {Renderer::Software, Renderer::OpenGL3, Renderer::OpenGL2};
 // Tests named "OpenGL2" run a second time with the driver limited to OpenGL 2.1 (see tests/CMakeLists.txt).
-inline std::string NameOfWay(const testing::TestParamInfo<Renderer>& info) {
+inline std::string RendererName(const testing::TestParamInfo<Renderer>& info) {
     return std::array{"Software", "OpenGL2", "OpenGL3"}[size_t(info.param)];
 }
 
@@ -52,7 +52,7 @@ protected:
     void SetUp() override { ASSERT_TRUE(OpenGraphics(GetParam())); }
     void TearDown() override { CloseGraphics(); }
 };
-inline const auto AllDevices = testing::Values(Renderer::OpenGL3, Renderer::OpenGL2);
+inline const auto GpuRenderers = testing::Values(Renderer::OpenGL3, Renderer::OpenGL2);
 
 inline Image MakePicture(int width, int height, const std::function<uint32_t(int x, int y)>& pixel) {
     Image image = MakeImage(width, height, ARGB32);

@@ -12,26 +12,26 @@
 namespace library {
 namespace {
 
-using Three = VectorD;
-Three Times(const Three& a, const Three& b) { return {a.x * b.x, a.y * b.y, a.z * b.z}; }
-Three ColorOf(const ColorF& c) { return {c.red, c.green, c.blue}; }
-Three Map(const Three& v, auto change) { return {change(v.x), change(v.y), change(v.z)}; }
-double Strongest(const Three& v) { return std::max({v.x, v.y, v.z}); }
-Three Full(const Three& v) {
-    const double high = Strongest(v);
-    return high - std::min({v.x, v.y, v.z}) < 1e-5 ? Three{1, 1, 1} : v * (1 / high);
+using Vec3 = VectorD;
+Vec3 Multiply(const Vec3& a, const Vec3& b) { return {a.x * b.x, a.y * b.y, a.z * b.z}; }
+Vec3 ColorOf(const ColorF& c) { return {c.red, c.green, c.blue}; }
+Vec3 Map(const Vec3& v, auto change) { return {change(v.x), change(v.y), change(v.z)}; }
+double MaxChannel(const Vec3& v) { return std::max({v.x, v.y, v.z}); }
+Vec3 ScaleToFullBrightness(const Vec3& v) {
+    const double high = MaxChannel(v);
+    return high - std::min({v.x, v.y, v.z}) < 1e-5 ? Vec3{1, 1, 1} : v * (1 / high);
 }
-double Cut(double value) { return std::clamp(value, 0., 1.); }
-Three Steps(double value) {
+double Clamp01(double value) { return std::clamp(value, 0., 1.); }
+Vec3 Quantize(double value) {
     const double step = std::min(std::floor(value * 4), 3.) / 3;
     return {step, step, step};
 }
-Three BlendColors(TextureBlend how, const Three& below, const Three& above, double alpha) {
-    switch (how) {
-        case TextureBlend::Add: return below + above;
-        case TextureBlend::Multiply: return Times(below, above);
-        case TextureBlend::Multiply2x: return Times(below, above) * 2;
-        default: return below * (1 - alpha) + above * alpha;
+Vec3 BlendColors(TextureBlend blend, const Vec3& background, const Vec3& above, double alpha) {
+    switch (blend) {
+        case TextureBlend::Add: return background + above;
+        case TextureBlend::Multiply: return Multiply(background, above);
+        case TextureBlend::Multiply2x: return Multiply(background, above) * 2;
+        default: return background * (1 - alpha) + above * alpha;
     }
 }
 
@@ -39,103 +39,119 @@ struct Wall {
     std::vector<Light> lights;
     Fog fog;
     Material material;
-    // Solid-colour textures.
-    struct Picture {
+    struct SolidTexture {
         MaterialTexture Material::*texture;
         Color color;
         TextureBlend blend = TextureBlend::Over;
     };
-    std::vector<Picture> pictures;
-    Color below = {40, 80, 120};  // background colour
+    std::vector<SolidTexture> textures;
+    Color background = {40, 80, 120};
 };
 
 // Returns the expected colour at `position`, blended with the background, or nothing if the pixel is discarded.
-std::optional<Three> Paint(const Wall& wall, const Three& position) {
-    const auto image = [&](MaterialTexture Material::*texture) -> const Wall::Picture* {
-        const auto found = std::ranges::find(wall.pictures, texture, &Wall::Picture::texture);
-        return found == wall.pictures.end() ? nullptr : &*found;
+std::optional<Vec3> ExpectedColor(const Wall& wall, const Vec3& position) {
+    const auto findTexture = [&](MaterialTexture Material::*texture) -> const Wall::SolidTexture* {
+        const auto found = std::ranges::find(wall.textures, texture, &Wall::SolidTexture::texture);
+        return found == wall.textures.end() ? nullptr : &*found;
     };
-    const auto colorOf = [](const Wall::Picture& p) {
-        return Three{double(p.color.red), double(p.color.green), double(p.color.blue)} * (1 / 255.);
+    const auto colorOf = [](const Wall::SolidTexture& p) {
+        return Vec3{double(p.color.red), double(p.color.green), double(p.color.blue)} * (1 / 255.);
     };
-    const auto apply = [&](Three& color, MaterialTexture Material::*texture) {
-        if (const auto* p = image(texture)) color = BlendColors(p->blend, color, colorOf(*p), p->color.alpha / 255.);
+    const auto apply = [&](Vec3& color, MaterialTexture Material::*texture) {
+        if (const auto* p = findTexture(texture))
+            color = BlendColors(p->blend, color, colorOf(*p), p->color.alpha / 255.);
     };
-    const Material& s = wall.material;
-    Three t = {1, 1, 1}, n = {0, 0, -1};
-    double alpha = s.diffuse.alpha * s.ink.opacity / 255;
-    if (const auto* p = image(&Material::texture)) t = colorOf(*p), alpha *= s.ink.opaque ? 1 : p->color.alpha / 255.;
-    apply(t, &Material::layer);
-    if (const auto* p = image(&Material::normalMap)) {  // tangent: x, binormal: y
-        const Three bump = colorOf(*p) * 2 - Three{1, 1, 1};
-        n = Normalize(Three{bump.x, bump.y, -bump.z});
+    const Material& material = wall.material;
+    Vec3 textureColor = {1, 1, 1}, normal = {0, 0, -1};
+    double alpha = material.diffuse.alpha * material.ink.opacity / 255;
+    if (const auto* p = findTexture(&Material::texture))
+        textureColor = colorOf(*p), alpha *= material.ink.opaque ? 1 : p->color.alpha / 255.;
+    apply(textureColor, &Material::layer);
+    if (const auto* p = findTexture(&Material::normalMap)) {  // tangent: x, binormal: y
+        const Vec3 bump = colorOf(*p) * 2 - Vec3{1, 1, 1};
+        normal = Normalize(Vec3{bump.x, bump.y, -bump.z});
     }
-    const Three D = ColorOf(s.diffuse), S = ColorOf(s.specular), v = Normalize(position * -1);
-    Three around = ColorOf(s.emissive), light, high, all, c;
+    const Vec3 diffuse = ColorOf(material.diffuse), specular = ColorOf(material.specular),
+               toCamera = Normalize(position * -1);
+    Vec3 ambient = ColorOf(material.emissive), diffuseLight, specularLight, totalDiffuse, result;
     for (const Light& l : wall.lights) {
-        Three w = Normalize(l.direction);
-        double k = 1;
+        Vec3 lightDirection = Normalize(l.direction);
+        double intensity = 1;
         if (l.kind != Light::Directional) {
-            const Three eye = {Width / 2., Height / 2., -(Height / 2 / 0.57735026)},
-                        way = position - (l.position - eye);
-            const double d = std::sqrt(Dot(way, way));
+            const Vec3 eye = {Width / 2., Height / 2., -(Height / 2 / 0.57735026)},
+                       fromLight = position - (l.position - eye);
+            const double distance = std::sqrt(Dot(fromLight, fromLight));
             if (l.kind == Light::Spot) {
                 const double outer = std::cos(l.outerCone / 2), inner = std::cos(l.innerCone / 2);
-                const double fading = std::abs(inner - outer) < 1e-7 ? 1e-5 : inner - outer;
-                k = std::pow(Cut((Dot(w, way * (1 / d)) - outer) / fading), l.falloff);
+                const double coneRange = std::abs(inner - outer) < 1e-7 ? 1e-5 : inner - outer;
+                intensity =
+                    std::pow(Clamp01((Dot(lightDirection, fromLight * (1 / distance)) - outer) / coneRange), l.falloff);
             }
-            w = way * (1 / d);
-            k *= d > l.range ? 0 : 1 / (l.attenuation[0] + l.attenuation[1] * d + l.attenuation[2] * d * d);
+            lightDirection = fromLight * (1 / distance);
+            intensity *=
+                distance > l.range
+                    ? 0
+                    : 1 / (l.attenuation[0] + l.attenuation[1] * distance + l.attenuation[2] * distance * distance);
         }
-        const double facing = std::max(-Dot(w, n), 0.) * k;
-        around = around + Times(ColorOf(s.ambient), ColorOf(l.ambient)) * k;
-        light = light + ColorOf(l.diffuse) * facing, all = all + ColorOf(l.diffuse);
-        high = high + ColorOf(l.specular) * (std::pow(std::max(Dot(Normalize(v - w), n), 0.), s.power) * k);
+        const double facing = std::max(-Dot(lightDirection, normal), 0.) * intensity;
+        ambient = ambient + Multiply(ColorOf(material.ambient), ColorOf(l.ambient)) * intensity;
+        diffuseLight = diffuseLight + ColorOf(l.diffuse) * facing, totalDiffuse = totalDiffuse + ColorOf(l.diffuse);
+        specularLight =
+            specularLight +
+            ColorOf(l.specular) *
+                (std::pow(std::max(Dot(Normalize(toCamera - lightDirection), normal), 0.), material.power) * intensity);
     }
     const auto upToOne = [](double value) { return std::min(value, 1.); };
-    switch (s.kind) {
-        case Material::Plain: c = Times(t, Map(Times(D, light) + around, upToOne)) + Times(high, S); break;
+    switch (material.kind) {
+        case Material::Plain:
+            result = Multiply(textureColor, Map(Multiply(diffuse, diffuseLight) + ambient, upToOne)) +
+                     Multiply(specularLight, specular);
+            break;
         case Material::Toon:
-            c = Times(Times(t, D), Full(light));
-            image(&Material::toonRamp) ? apply(c, &Material::toonRamp)
-                                       : void(c = Times(c, Steps(Strongest(light + around))));
-            c = c + Times(Times(Steps(Strongest(high)), S), Full(high));
+            result = Multiply(Multiply(textureColor, diffuse), ScaleToFullBrightness(diffuseLight));
+            findTexture(&Material::toonRamp)
+                ? apply(result, &Material::toonRamp)
+                : void(result = Multiply(result, Quantize(MaxChannel(diffuseLight + ambient))));
+            result = result + Multiply(Multiply(Quantize(MaxChannel(specularLight)), specular),
+                                       ScaleToFullBrightness(specularLight));
             break;
         case Material::ToonSphere:
-            c = Times(t, Map(Times(D, all) + around, upToOne));
-            apply(c, &Material::sphereMap), apply(c, &Material::toonRamp);
-            c = c + Times(high, S);
+            result = Multiply(textureColor, Map(Multiply(diffuse, totalDiffuse) + ambient, upToOne));
+            apply(result, &Material::sphereMap), apply(result, &Material::toonRamp);
+            result = result + Multiply(specularLight, specular);
             break;
-        case Material::Unlit: c = Times(t, D);
+        case Material::Unlit: result = Multiply(textureColor, diffuse);
     }
 
-    const double beyond = std::floor(alpha * 255 + .5) - s.alphaReference;
-    const int passes = int(s.alphaTest) - 1;
-    if (!(passes & (beyond < 0 ? 1 : beyond == 0 ? 2 : 4))) return {};
-    const Three below = Three{double(wall.below.red), double(wall.below.green), double(wall.below.blue)} * (1 / 255.);
-    const Blend blend = s.ink.blend;
-    if (blend == Blend::Inverted) c = Three{1, 1, 1} - c;
-    c = {Cut(c.x * s.ink.tint[0] / 255 + s.added[0] / 255.), Cut(c.y * s.ink.tint[1] / 255 + s.added[1] / 255.),
-         Cut(c.z * s.ink.tint[2] / 255 + s.added[2] / 255.)};
-    if (wall.fog.enabled && s.kind != Material::Unlit) {
+    const double alphaDifference = std::floor(alpha * 255 + .5) - material.alphaReference;
+    const int passMask = int(material.alphaTest) - 1;
+    if (!(passMask & (alphaDifference < 0 ? 1 : alphaDifference == 0 ? 2 : 4))) return {};
+    const Vec3 background =
+        Vec3{double(wall.background.red), double(wall.background.green), double(wall.background.blue)} * (1 / 255.);
+    const Blend blend = material.ink.blend;
+    if (blend == Blend::Inverted) result = Vec3{1, 1, 1} - result;
+    result = {Clamp01(result.x * material.ink.tint[0] / 255 + material.added[0] / 255.),
+              Clamp01(result.y * material.ink.tint[1] / 255 + material.added[1] / 255.),
+              Clamp01(result.z * material.ink.tint[2] / 255 + material.added[2] / 255.)};
+    if (wall.fog.enabled && material.kind != Material::Unlit) {
         const Fog& fog = wall.fog;
-        const double thick = fog.density * position.z;
-        const double f = fog.kind == Fog::Linear        ? Cut((fog.end - position.z) / (fog.end - fog.start))
-                         : fog.kind == Fog::Exponential ? std::exp(-thick)
-                                                        : std::exp(-thick * thick);
-        Three far = Three{double(fog.color.red), double(fog.color.green), double(fog.color.blue)} * (1 / 255.);
-        if (blend == Blend::Add || blend == Blend::Subtract) far = {};
-        if (blend == Blend::Multiply || blend == Blend::Fade) far = {1, 1, 1};
-        c = c * f + far * (1 - f);
+        const double fogDepth = fog.density * position.z;
+        const double visibility = fog.kind == Fog::Linear ? Clamp01((fog.end - position.z) / (fog.end - fog.start))
+                                  : fog.kind == Fog::Exponential ? std::exp(-fogDepth)
+                                                                 : std::exp(-fogDepth * fogDepth);
+        Vec3 fogColor = Vec3{double(fog.color.red), double(fog.color.green), double(fog.color.blue)} * (1 / 255.);
+        if (blend == Blend::Add || blend == Blend::Subtract) fogColor = {};
+        if (blend == Blend::Multiply || blend == Blend::Fade) fogColor = {1, 1, 1};
+        result = result * visibility + fogColor * (1 - visibility);
     }
     switch (blend) {
         case Blend::Copy:
-        case Blend::Replace: return c;
-        case Blend::Add: return Map(below + c * alpha, Cut);
-        case Blend::Subtract: return Map(below - c * alpha, Cut);
-        case Blend::Multiply: return Times(below, c);
-        case Blend::Fade: return Times(below, Three{1, 1, 1} + (c - Three{1, 1, 1}) * alpha);
-        default: return c * alpha + below * (1 - alpha);
+        case Blend::Replace: return result;
+        case Blend::Add: return Map(background + result * alpha, Clamp01);
+        case Blend::Subtract: return Map(background - result * alpha, Clamp01);
+        case Blend::Multiply: return Multiply(background, result);
+        case Blend::Fade: return Multiply(background, Vec3{1, 1, 1} + (result - Vec3{1, 1, 1}) * alpha);
+        default: return result * alpha + background * (1 - alpha);
     }
 }
 
@@ -148,12 +164,12 @@ protected:
         for (const Light& light : wall.lights) MakeLight(light);
         SetFog(wall.fog);
         std::vector<int> textures;
-        for (const Wall::Picture& p : wall.pictures) {
+        for (const Wall::SolidTexture& p : wall.textures) {
             textures.push_back(MakeTexture(2, 2, [&](int, int) { return ToARGB(p.color); }));
             wall.material.*p.texture = {.handle = textures.back(), .blend = p.blend};
         }
         ClearScreen();
-        DrawBox({0, 0, Width, Height}, wall.below);
+        DrawBox({0, 0, Width, Height}, wall.background);
         std::vector<Vertex3D> corners(4);
         for (size_t i = 0; i < 4; ++i)
             corners[i] = {.position = {i % 2 ? float(Width) : 0, i < 2 ? float(Height) : 0, 0},
@@ -164,21 +180,22 @@ protected:
         DrawVertices3D({.vertices = corners, .primitive = PrimitiveType::TriangleStrip}, wall.material);
 
         const Image screen = ReadScreen();
-        int worst = 0;
+        int largest = 0;
         for (int y = 0; y < Height; y += 3)
             for (int x = y % 2; x < Width; x += 3) {
                 // Position in camera space, where x = y = 0 is the centre of the screen.
-                const Three position = {x + .5 - Width / 2., Height / 2. - y - .5, Height / 2 / 0.57735026};
-                const auto wanted = Paint(wall, position);
-                const Color is = FromARGB(screen.Row<uint32_t>(y)[x]);
+                const Vec3 position = {x + .5 - Width / 2., Height / 2. - y - .5, Height / 2 / 0.57735026};
+                const auto expected = ExpectedColor(wall, position);
+                const Color actual = FromARGB(screen.Row<uint32_t>(y)[x]);
                 const std::array<double, 3> color =
-                    wanted ? std::array{wanted->x * 255, wanted->y * 255, wanted->z * 255}
-                           : std::array<double, 3>{double(wall.below.red), double(wall.below.green),
-                                                   double(wall.below.blue)};
-                const std::array seen = {is.red, is.green, is.blue};
-                for (size_t i = 0; i < 3; ++i) worst = std::max(worst, int(std::abs(seen[i] - color[i]) + .499));
+                    expected ? std::array{expected->x * 255, expected->y * 255, expected->z * 255}
+                             : std::array<double, 3>{double(wall.background.red), double(wall.background.green),
+                                                     double(wall.background.blue)};
+                const std::array actualChannels = {actual.red, actual.green, actual.blue};
+                for (size_t i = 0; i < 3; ++i)
+                    largest = std::max(largest, int(std::abs(actualChannels[i] - color[i]) + .499));
             }
-        EXPECT_LE(worst, 1) << std::hex << screen.Row<uint32_t>(60)[80];
+        EXPECT_LE(largest, 1) << std::hex << screen.Row<uint32_t>(60)[80];
         for (const int texture : textures) DeleteHandle(texture);
     }
 };
@@ -201,7 +218,7 @@ Material With(Material material, auto change) {
     change(material);
     return material;
 }
-INSTANTIATE_TEST_SUITE_P(, Walls, AllDevices, NameOfWay);
+INSTANTIATE_TEST_SUITE_P(, Walls, GpuRenderers, RendererName);
 
 TEST_P(Walls, LightingMatchesTheFormulas) {
     Light near = Lamp;
@@ -229,14 +246,14 @@ TEST_P(Walls, CanBeLitOnTheCpu) {
     };
     for (const Material::Kind kind : {Material::Plain, Material::Toon, Material::ToonSphere}) {
         SCOPED_TRACE(int(kind));
-        Check({.lights = {Sun}, .material = flat(kind), .pictures = {{&Material::texture, {100, 200, 150}}}});
+        Check({.lights = {Sun}, .material = flat(kind), .textures = {{&Material::texture, {100, 200, 150}}}});
         Check({.lights = {Sun},
                .fog = {.enabled = true, .color = {200, 100, 50}, .start = 50, .end = 200},
                .material = flat(kind)});
     }
     Check({.lights = {Sun, Sun},
            .material = flat(Material::Toon),
-           .pictures = {{&Material::toonRamp, {200, 100, 50}, TextureBlend::Multiply}}});
+           .textures = {{&Material::toonRamp, {200, 100, 50}, TextureBlend::Multiply}}});
     hardware::LimitPrograms(false);
 }
 
@@ -255,15 +272,15 @@ TEST_P(Walls, TextureLayersCombineInEveryBlendMode) {
         SCOPED_TRACE(int(blend));
         Check({.lights = {Sun},
                .material = Glossy,
-               .pictures = {{&Material::texture, {100, 200, 150}}, {&Material::layer, red, blend}}});
+               .textures = {{&Material::texture, {100, 200, 150}}, {&Material::layer, red, blend}}});
         Check({.lights = {Sun},
                .material = With(Glossy, [](Material& s) { s.kind = Material::ToonSphere; }),
-               .pictures = {{&Material::toonRamp, red, blend}, {&Material::sphereMap, grey, blend}}});
+               .textures = {{&Material::toonRamp, red, blend}, {&Material::sphereMap, grey, blend}}});
         Check({.lights = {Sun},
                .material = With(Glossy, [](Material& s) { s.kind = Material::Toon, s.specular = {}; }),
-               .pictures = {{&Material::toonRamp, red, blend}}});
+               .textures = {{&Material::toonRamp, red, blend}}});
     }
-    Check({.lights = {Sun, Lamp}, .material = Glossy, .pictures = {{&Material::normalMap, {160, 90, 230}}}});
+    Check({.lights = {Sun, Lamp}, .material = Glossy, .textures = {{&Material::normalMap, {160, 90, 230}}}});
 }
 
 TEST_P(Walls, BlendAccordingToTheirInk) {
@@ -277,11 +294,11 @@ TEST_P(Walls, BlendAccordingToTheirInk) {
                                         s.ink = {.blend = blend, .opacity = opacity, .tint = {255, 200, 100}};
                                         s.added = {20, -30, 0};
                                     }),
-                   .pictures = {{&Material::texture, {250, 200, 150, 200}}}});
+                   .textures = {{&Material::texture, {250, 200, 150, 200}}}});
         }
     for (const int opacity : {255, 100})
         Check({.material = {.ink = {.opacity = opacity, .opaque = true}, .kind = Material::Unlit},
-               .pictures = {{&Material::texture, {250, 200, 150, 0}}}});
+               .textures = {{&Material::texture, {250, 200, 150, 0}}}});
     for (int test = 1; test <= 8; ++test)
         for (const int alpha : {99, 100, 101})
             Check({.material = With(Glossy,
@@ -289,7 +306,7 @@ TEST_P(Walls, BlendAccordingToTheirInk) {
                                         s.kind = Material::Unlit;
                                         s.alphaTest = Comparison(test), s.alphaReference = 100;
                                     }),
-                   .pictures = {{&Material::texture, {250, 200, 150, uint8_t(alpha)}}}});
+                   .textures = {{&Material::texture, {250, 200, 150, uint8_t(alpha)}}}});
 }
 
 TEST_P(Walls, DrawOnTargetsWithPremultipliedAlpha) {
@@ -300,7 +317,7 @@ TEST_P(Walls, DrawOnTargetsWithPremultipliedAlpha) {
     for (const Blend blend : {Blend::Copy, Blend::Mix, Blend::Add, Blend::Replace, Blend::Over}) {
         ClearScreen();
         DrawVertices3D(
-            {.vertices = triangle, .pixels = true},
+            {.vertices = triangle, .screenSpace = true},
             {.ink = {.blend = blend}, .kind = Material::Unlit, .texture = {.handle = source}, .premultiplied = true});
         EXPECT_EQ(ReadScreen({1, 1}).Row<uint32_t>(0)[0], 0x80643219u) << int(blend);
     }
@@ -376,7 +393,7 @@ TEST_P(Walls, CanShowACellOfASpriteSheet) {
     std::vector<Vertex3D> corners(4);
     for (size_t i = 0; i < 4; ++i)
         corners[i] = {.position = {i % 2 ? 20.f : 0, i < 2 ? 20.f : 0, 0}, .uv = {i % 2, i / 2}};
-    DrawVertices3D({.vertices = corners, .primitive = PrimitiveType::TriangleStrip, .pixels = true},
+    DrawVertices3D({.vertices = corners, .primitive = PrimitiveType::TriangleStrip, .screenSpace = true},
                    {.ink = {.smooth = false}, .kind = Material::Unlit, .texture = {cell}, .cull = Material::None});
     const Image screen = ReadScreen();
     for (int x = 0; x < 20; ++x) EXPECT_EQ(screen.Row<uint32_t>(10)[x] & 0xFFFFFF, uint32_t(0xFF0000 + 20 + x));

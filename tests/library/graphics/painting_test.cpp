@@ -39,24 +39,25 @@ private:
     std::vector<Layer> layers;
 };
 
-constexpr Size Sheet = {400, 300};
+constexpr Size CanvasSize = {400, 300};
 
 // Creates a glow texture with premultiplied alpha.
 int MakeGlow() {
     return MakeTexture(80, 80, [](int x, int y) {
-        const double far = std::hypot(x - 39.5, y - 39.5) / 40, light = far < 1 ? (1 - far) * (1 - far) : 0;
+        const double distance = std::hypot(x - 39.5, y - 39.5) / 40,
+                     light = distance < 1 ? (1 - distance) * (1 - distance) : 0;
         return ToARGB({uint8_t(255 * light), uint8_t(200 * light), uint8_t(90 * light), uint8_t(120 * light)});
     });
 }
 
-void DrawLamp(int glow, Blend over, Blend adding) {
+void DrawLamp(int glow, Blend over, Blend additive) {
     DrawBox({37, 40, 43, 78}, {70, 50, 40}, {.blend = over});
     DrawDisc({{40, 36}, {8, 8}, true, true}, {250, 230, 160}, {.blend = over, .opacity = 200});
-    DrawTexture(glow, {0, 0}, {.blend = adding});
+    DrawTexture(glow, {0, 0}, {.blend = additive});
 }
 
-void DrawSheet(int day, int night, int leaf, int glow) {
-    DrawTiled(leaf, {0, 0, Sheet.width, Sheet.height});
+void DrawCanvas(int day, int night, int leaf, int glow) {
+    DrawTiled(leaf, {0, 0, CanvasSize.width, CanvasSize.height});
     // A button, lit from above.
     constexpr Color light = {120, 170, 250}, dark = {20, 40, 110};
     const ScreenVertex button[] = {
@@ -82,29 +83,28 @@ void DrawSheet(int day, int night, int leaf, int glow) {
     Painting painting({80, 80});
     painting.Paint(painting.AddLayer(), [&] { DrawLamp(glow, Blend::Over, Blend::AddColor); });
     painting.Show({20, 200});
-    const int map = MakeTexture(Size{80, 80}, {.format = TextureFormat::XRGB8, .renderTarget = true}).ValueOr(-1);
-    EXPECT_TRUE(CopyTexture(GetDrawSettings().screen, {120, 200, 200, 280}, map));
+    const int copy = MakeTexture(Size{80, 80}, {.format = TextureFormat::XRGB8, .renderTarget = true}).ValueOr(-1);
+    EXPECT_TRUE(CopyTexture(GetDrawSettings().screen, {120, 200, 200, 280}, copy));
     {
-        const DrawOn canvas(map);
+        const DrawOn canvas(copy);
         DrawLamp(glow, Blend::Mix, Blend::AddPremultiplied);
     }
-    DrawTexture(map, {120, 200});
-    DeleteHandle(map);
+    DrawTexture(copy, {120, 200});
+    DeleteHandle(copy);
 }
 
-int FarthestStep(const ImageView& a, const ImageView& b) {
-    int farthest = 0;
+int FindMaxDifference(const ImageView& a, const ImageView& b) {
+    int largest = 0;
     for (int y = 0; y < a.height; ++y)
         for (int x = 0; x < a.width; ++x)
-            for (int i = 0; i < 3; ++i)
-                farthest = std::max(farthest, std::abs(int(a.At(x, y)[i]) - int(b.At(x, y)[i])));
-    return farthest;
+            for (int i = 0; i < 3; ++i) largest = std::max(largest, std::abs(int(a.At(x, y)[i]) - int(b.At(x, y)[i])));
+    return largest;
 }
 
 }  // namespace
 
 class PaintingTest : public DeviceTest {};
-INSTANTIATE_TEST_SUITE_P(, PaintingTest, AllDevices, NameOfWay);
+INSTANTIATE_TEST_SUITE_P(, PaintingTest, GpuRenderers, RendererName);
 
 TEST_P(PaintingTest, MatchesTheReferenceImage) {
     const int leaf =
@@ -112,19 +112,19 @@ TEST_P(PaintingTest, MatchesTheReferenceImage) {
     const int day =
         MakeTexture(60, 60, [](int x, int y) { return 0xFF000000 | uint32_t(200 + y / 2) << 8 | uint32_t(255 - x); });
     const int night = MakeTexture(60, 60, [](int x, int y) { return (x * 7 + y * 11) % 29 ? 0xFF101030 : 0xFFFFFFE0; });
-    SetRenderTarget(MakeTexture(Sheet, {.format = TextureFormat::XRGB8, .renderTarget = true}).ValueOr(-1));
-    DrawSheet(day, night, leaf, MakeGlow());
-    const Image seen = ReadScreen(Sheet);
-    EXPECT_LE(FarthestStep(seen.Part({20, 200, 100, 280}), seen.Part({120, 200, 200, 280})), 3)
+    SetRenderTarget(MakeTexture(CanvasSize, {.format = TextureFormat::XRGB8, .renderTarget = true}).ValueOr(-1));
+    DrawCanvas(day, night, leaf, MakeGlow());
+    const Image rendered = ReadScreen(CanvasSize);
+    EXPECT_LE(FindMaxDifference(rendered.Part({20, 200, 100, 280}), rendered.Part({120, 200, 200, 280})), 3)
         << "compositing a layer must give the same result as drawing directly";
 
     const std::string file = support::ReadText(PICTURES "/painting.png");
-    const auto kept = LoadImage(support::Bytes(file));
-    Image colors = MakeImage(Sheet.width, Sheet.height, ARGB32);
-    const bool same = kept && kept->width == Sheet.width && kept->height == Sheet.height && CopyImage(*kept, colors) &&
-                      FarthestStep(seen, colors) <= 4;
-    if (!same) {
-        EXPECT_TRUE(WritePNG("painting.png", seen, 9));
+    const auto reference = LoadImage(support::Bytes(file));
+    Image colors = MakeImage(CanvasSize.width, CanvasSize.height, ARGB32);
+    const bool matches = reference && reference->width == CanvasSize.width && reference->height == CanvasSize.height &&
+                         CopyImage(*reference, colors) && FindMaxDifference(rendered, colors) <= 4;
+    if (!matches) {
+        EXPECT_TRUE(WritePNG("painting.png", rendered, 9));
     }
-    EXPECT_TRUE(same) << "see painting.png";
+    EXPECT_TRUE(matches) << "see painting.png";
 }

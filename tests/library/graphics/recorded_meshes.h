@@ -20,15 +20,15 @@ struct RecordedMesh {
     std::vector<Light> lights;
 };
 
-class RecordMeshes {
+class MeshRecorder {
 public:
-    RecordMeshes() : before(graphics.backEnd), table(*before) {
+    MeshRecorder() : originalBackEnd(graphics.backEnd), recordingBackEnd(*originalBackEnd) {
         draws.clear();
-        table.renderMesh = Record;
-        graphics.backEnd = &table;
+        recordingBackEnd.renderMesh = Record;
+        graphics.backEnd = &recordingBackEnd;
     }
-    ~RecordMeshes() { graphics.backEnd = before; }
-    RecordMeshes(const RecordMeshes&) = delete;
+    ~MeshRecorder() { graphics.backEnd = originalBackEnd; }
+    MeshRecorder(const MeshRecorder&) = delete;
 
     inline static std::vector<RecordedMesh> draws;
 
@@ -43,10 +43,10 @@ private:
                              .material = material,
                              .view = view,
                              .lights = {view.lights.begin(), view.lights.end()}};
-        const size_t size = sizeof(Vertex3D) + size_t(mesh.weights) * 5;
-        draw.vertices.resize(mesh.vertices->bytes.size() / size);
+        const size_t vertexSize = sizeof(Vertex3D) + size_t(mesh.weights) * 5;
+        draw.vertices.resize(mesh.vertices->bytes.size() / vertexSize);
         for (size_t i = 0; i < draw.vertices.size(); ++i)
-            std::memcpy(&draw.vertices[i], &mesh.vertices->bytes[i * size], sizeof(Vertex3D));
+            std::memcpy(&draw.vertices[i], &mesh.vertices->bytes[i * vertexSize], sizeof(Vertex3D));
         if (mesh.indices) {
             draw.indices.resize(size_t(mesh.count));
             std::memcpy(draw.indices.data(), &mesh.indices->bytes[size_t(mesh.first) * 4], size_t(mesh.count) * 4);
@@ -54,8 +54,8 @@ private:
         draws.push_back(std::move(draw));
     }
 
-    const BackEnd* before;
-    BackEnd table;
+    const BackEnd* originalBackEnd;
+    BackEnd recordingBackEnd;
 };
 
 }  // namespace library

@@ -18,12 +18,12 @@ uint32_t Noise(int x, int y) { return 0xFF000000 | ((uint32_t(x * 7919 + y * 104
 class LostDevice : public testing::TestWithParam<Renderer> {
 protected:
     void SetUp() override {
-        platform::gpu::UseFragileDevices();
+        platform::gpu::SimulateLossDetection();
         ASSERT_TRUE(OpenGraphics(GetParam()));
     }
     void TearDown() override {
         CloseGraphics();
-        platform::gpu::UseFragileDevices(false);
+        platform::gpu::SimulateLossDetection(false);
     }
 };
 INSTANTIATE_TEST_SUITE_P(, LostDevice, testing::Values(Renderer::OpenGL2, Renderer::OpenGL3),
@@ -39,13 +39,13 @@ TEST_P(LostDevice, TexturesOfEveryOriginAreRestored) {
                          MakePicture(60, 40, [](int x, int) { return 0xFF000000 | uint32_t(x * 4) * 0x010101; })));
     const std::string bytes = support::ReadText(folder / "picture.bmp");
     const int file = LoadTexture(folder / "picture.bmp").ValueOr(-1),
-              memory = LoadTexture(support::Bytes(bytes)).ValueOr(-1), made = MakeTexture(600, 20, Noise),
+              memory = LoadTexture(support::Bytes(bytes)).ValueOr(-1), generated = MakeTexture(600, 20, Noise),
               wipe = LoadWipe(folder / "wipe.bmp").ValueOr(-1);
     const auto cells = LoadSheet(folder / "picture.bmp", {.columns = 3, .rows = 2});
     ASSERT_TRUE(cells);
-    const int part = MakePart(made, {500, 5, 560, 15}).ValueOr(-1),
-              again = LoadTexture(folder / "picture.bmp").ValueOr(-1);
-    EXPECT_TRUE(ReloadTexture(again, folder / "other.bmp"));
+    const int part = MakePart(generated, {500, 5, 560, 15}).ValueOr(-1),
+              reloaded = LoadTexture(folder / "picture.bmp").ValueOr(-1);
+    EXPECT_TRUE(ReloadTexture(reloaded, folder / "other.bmp"));
     const int written = MakeTexture(Size{60, 40}).ValueOr(-1);
     EXPECT_TRUE(WriteTexture(written, {}, MakePicture(99, 50, Noise), Rect{20, 3, 80, 43}));
     const int canvas = MakeTexture(Size{30, 30}, {.format = TextureFormat::XRGB8, .renderTarget = true}).ValueOr(-1);
@@ -61,7 +61,7 @@ TEST_P(LostDevice, TexturesOfEveryOriginAreRestored) {
         DrawTexture(memory, {60, 0});
         DrawTexture((*cells)[4], {130, 0});
         DrawTexture(part, {0, 45});
-        DrawTexture(again, {60, 45});
+        DrawTexture(reloaded, {60, 45});
         DrawTexture(written, {100, 50});
         SetSecondTexture({wipe, 100, 64});
         DrawTexture(file, {0, 80});
@@ -128,16 +128,16 @@ TEST_P(LostDevice, SetsTheLostFlagOfModifiedTextures) {
             DrawVertices3D({.vertices = std::array<Vertex3D, 3>{}}, {.pixelShader = shader});
         },
     };
-    static std::array<int, std::size(changes)> lost;
-    for (size_t i = 0; i < lost.size(); ++i) {
+    static std::array<int, std::size(changes)> lostFlags;
+    for (size_t i = 0; i < lostFlags.size(); ++i) {
         const int texture = *MakeTexture(MakePicture(4, 4, Noise), {.renderTarget = true}, nullptr);
-        SetLostFlag(texture, &lost[i]);
+        SetLostFlag(texture, &lostFlags[i]);
         changes[i](texture);
     }
-    for (const int reported : {1, 0}) {  // the second loss has no changes left to discard
+    for (const int expected : {1, 0}) {  // the second loss has no changes left to discard
         platform::gpu::LoseDevice();
         PresentFrame();
-        for (size_t i = 0; i < lost.size(); ++i) EXPECT_EQ(std::exchange(lost[i], 0), reported) << i;
+        for (size_t i = 0; i < lostFlags.size(); ++i) EXPECT_EQ(std::exchange(lostFlags[i], 0), expected) << i;
     }
 }
 
@@ -168,10 +168,10 @@ TEST_P(LostDevice, BuffersAndShadersAreRestored) {
     std::vector<Vertex3D> corners(4);
     for (size_t i = 0; i < 4; ++i)
         corners[i] = {.position = {i % 2 ? 120.f : 40, i < 2 ? 90.f : 30, 0}, .normal = {0, 0, -1}};
-    const std::vector<uint32_t> order = {0, 1, 2, 2, 1, 3};
+    const std::vector<uint32_t> indexValues = {0, 1, 2, 2, 1, 3};
     const int vertices = MakeVertexBuffer(4).ValueOr(-1), indices = MakeIndexBuffer(6).ValueOr(-1);
     EXPECT_TRUE(WriteVertices(vertices, 0, corners));
-    EXPECT_TRUE(WriteIndices(indices, 0, order));
+    EXPECT_TRUE(WriteIndices(indices, 0, indexValues));
     const int shader =
         MakeShader(ShaderKind::Pixel, "CONSTANTS3(1); void main() { result = constants3[0]; }").ValueOr(-1);
     const int constants = MakeShaderConstants(16).ValueOr(-1);

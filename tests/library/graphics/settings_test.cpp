@@ -10,12 +10,12 @@ using namespace library;
 namespace {
 
 class DrawnByDevice : public DeviceTest {};
-INSTANTIATE_TEST_SUITE_P(, DrawnByDevice, AllDevices, NameOfWay);
+INSTANTIATE_TEST_SUITE_P(, DrawnByDevice, GpuRenderers, RendererName);
 
-void ExpectNear(uint32_t is, uint32_t wanted, int steps, const char* what) {
+void ExpectNear(uint32_t actual, uint32_t expected, int tolerance, const char* what) {
     for (const int shift : {0, 8, 16})
-        EXPECT_NEAR(int(is >> shift & 255), int(wanted >> shift & 255), steps)
-            << what << ": " << std::hex << is << ", not " << wanted;
+        EXPECT_NEAR(int(actual >> shift & 255), int(expected >> shift & 255), tolerance)
+            << what << ": " << std::hex << actual << ", not " << expected;
 }
 
 }  // namespace
@@ -26,7 +26,7 @@ TEST_P(DrawnByDevice, AddedColorAppliesToEveryDraw) {
     DrawTexture(image, {0, 0}, {.tint = {255, 255, 128}});
     DrawBox({10, 0, 20, 10}, {200, 100, 50}, {.opacity = 128});
     {
-        const DrawOn plain(BackScreen);
+        const DrawOn target(BackScreen);
         DrawTexture(image, {20, 0});
     }
     DrawTexture(image, {30, 0});
@@ -47,27 +47,27 @@ TEST_P(DrawnByDevice, ShaderWarmUpIsInvisible) {
     SetDrawArea({10, 10, 30, 30});
     const DrawSettings before = GetDrawSettings();
     const int textures = CountTextures();
-    const auto draw = [&](bool covered) {
+    const auto draw = [&](bool masked) {
         ClearScreen();
-        FillScreenMask(covered);
+        FillScreenMask(masked);
         DrawTexture(image, {0, 0}, {.opacity = 100});
-        const Image seen = ReadScreen();
-        return std::vector(seen.Row(0), seen.Row(Height));
+        const Image rendered = ReadScreen();
+        return std::vector(rendered.Row(0), rendered.Row(Height));
     };
-    const auto open = draw(false), covered = draw(true);
-    EXPECT_NE(open, covered);
+    const auto unmasked = draw(false), masked = draw(true);
+    EXPECT_NE(unmasked, masked);
     while (WarmUpDraw(1000)) {
     }
     EXPECT_EQ(GetDrawSettings(), before);
     EXPECT_EQ(CountTextures(), textures);
-    EXPECT_EQ(draw(true), covered);
-    EXPECT_EQ(draw(false), open);
+    EXPECT_EQ(draw(true), masked);
+    EXPECT_EQ(draw(false), unmasked);
 }
 
 // The tested alpha is the texture's alpha times the opacity.
 TEST_P(DrawnByDevice, AlphaTestDiscardsPixelsThatFail) {
     const int image = MakeTexture(3, 1, [](int x, int) { return uint32_t(99 + x) << 24 | 0xFFFFFF; });
-    const int strong = MakeTexture(3, 1, [](int x, int) { return uint32_t(198 + x * 2) << 24 | 0xFFFFFF; });
+    const int doubleAlpha = MakeTexture(3, 1, [](int x, int) { return uint32_t(198 + x * 2) << 24 | 0xFFFFFF; });
     using enum Comparison;
     const struct {
         Comparison test;
@@ -85,12 +85,12 @@ TEST_P(DrawnByDevice, AlphaTestDiscardsPixelsThatFail) {
         ClearScreen();
         SetAlphaTest(test, 100);
         DrawTexture(image, {0, 0});
-        DrawTexture(strong, {0, 1}, {.opacity = 128});
+        DrawTexture(doubleAlpha, {0, 1}, {.opacity = 128});
         SetAlphaTest();
-        const Image seen = ReadScreen();
+        const Image rendered = ReadScreen();
         for (int y = 0; y < 2; ++y)
             for (int x = 0; x < 3; ++x)
-                EXPECT_EQ((seen.Row<uint32_t>(y)[x] & 0xFFFFFF) != 0, drawn[size_t(x)]) << x << ", " << y;
+                EXPECT_EQ((rendered.Row<uint32_t>(y)[x] & 0xFFFFFF) != 0, drawn[size_t(x)]) << x << ", " << y;
     }
 }
 
@@ -130,11 +130,11 @@ TEST_P(DrawnByDevice, MultisampledTargetsHaveAntiAliasedEdges) {
     DrawTriangle({{{0, 0}, {40, 10}, {0, 40}}}, {255, 255, 255});
     SetRenderTarget(BackScreen);
     DrawTexture(screen, {});
-    const Image seen = ReadScreen();
-    int between = 0;
+    const Image rendered = ReadScreen();
+    int partlyCovered = 0;
     for (int y = 0; y < 40; ++y)
-        for (int x = 0; x < 40; ++x) between += std::abs(int(seen.Row<uint32_t>(y)[x] & 0xFF) - 128) < 100;
-    EXPECT_GT(between, 20);
+        for (int x = 0; x < 40; ++x) partlyCovered += std::abs(int(rendered.Row<uint32_t>(y)[x] & 0xFF) - 128) < 100;
+    EXPECT_GT(partlyCovered, 20);
 }
 
 TEST_P(DrawnByDevice, AntiAliasedEdgesShowNoOtherImage) {
@@ -143,9 +143,9 @@ TEST_P(DrawnByDevice, AntiAliasedEdgesShowNoOtherImage) {
     SetRenderTarget(*MakeTexture(Size{40, 40}, {.format = TextureFormat::XRGB8, .renderTarget = true, .samples = 4}));
     DrawBox({0, 0, 40, 40}, {});
     DrawRotated(images[1], {.at = {20, 20}, .angle = .3, .scale = {.25, .25}});
-    const Image seen = ReadScreen({40, 40});
+    const Image rendered = ReadScreen({40, 40});
     for (int y = 0; y < 40; ++y)
-        for (int x = 0; x < 40; ++x) ASSERT_EQ(seen.Row<uint32_t>(y)[x] & 0xFFFF00, 0u) << x << ", " << y;
+        for (int x = 0; x < 40; ++x) ASSERT_EQ(rendered.Row<uint32_t>(y)[x] & 0xFFFF00, 0u) << x << ", " << y;
 }
 
 TEST_P(DrawnByDevice, TheSecondTextureAlsoAppliesAfterAShape) {
@@ -158,11 +158,11 @@ TEST_P(DrawnByDevice, TheSecondTextureAlsoAppliesAfterAShape) {
 }
 
 TEST_P(DrawnByDevice, TransparentPixelsLeaveAFloatTargetUnchanged) {
-    const int nothing = MakeTexture(8, 8, [](int, int) { return 0u; });
+    const int transparent = MakeTexture(8, 8, [](int, int) { return 0u; });
     const int screen = *MakeTexture(Size{16, 16}, {.format = TextureFormat::RGBA16F, .renderTarget = true});
     FillTexture(screen, {128, 128, 128});
     SetRenderTarget(screen);
-    for (int i = 0; i < 20; ++i) DrawTexture(nothing, {});
+    for (int i = 0; i < 20; ++i) DrawTexture(transparent, {});
     EXPECT_EQ(GetPixel(screen, {4, 4}), GetPixel(screen, {12, 12}));
 }
 
@@ -198,18 +198,19 @@ TEST_P(DrawnByDevice, VertexColorsAreInterpolated) {
     DrawVertices(image, corners(50), PrimitiveType::TriangleStrip);
     DrawVertices(0, corners(100), PrimitiveType::TriangleStrip, {.blend = Blend::Inverted, .tint = {128, 255, 255}});
     // Expected colours are interpolated at each pixel's centre, then blended over the blue background.
-    const auto mixed = [](std::array<double, 3> color, double alpha) {
-        const std::array below = {0., 0., 200.};
+    const auto blended = [](std::array<double, 3> color, double alpha) {
+        const std::array background = {0., 0., 200.};
         uint32_t result = 0;
-        for (size_t i = 0; i < 3; ++i) result = result << 8 | uint32_t(color[i] * alpha + below[i] * (1 - alpha) + .5);
+        for (size_t i = 0; i < 3; ++i)
+            result = result << 8 | uint32_t(color[i] * alpha + background[i] * (1 - alpha) + .5);
         return result;
     };
     for (const Point p : {Point{1, 1}, {10, 40}, {40, 20}, {48, 97}}) {
         const double right = (p.x + .5) / 50, alpha = 1 - (p.y + .5) / 100, red = 255 * (1 - right),
                      green = 255 * right;
-        ExpectNear(PixelAt(p.x, p.y), mixed({red, green, 0}, alpha), 3, "plain");
-        ExpectNear(PixelAt(p.x + 50, p.y), right < .5 ? mixed({red, green, 0}, alpha) : mixed({0, 0, 0}, alpha), 3,
+        ExpectNear(PixelAt(p.x, p.y), blended({red, green, 0}, alpha), 3, "plain");
+        ExpectNear(PixelAt(p.x + 50, p.y), right < .5 ? blended({red, green, 0}, alpha) : blended({0, 0, 0}, alpha), 3,
                    "textured");
-        ExpectNear(PixelAt(p.x + 100, p.y), mixed({255 - red * 128 / 255, 255 - green, 255}, alpha), 3, "inverted");
+        ExpectNear(PixelAt(p.x + 100, p.y), blended({255 - red * 128 / 255, 255 - green, 255}, alpha), 3, "inverted");
     }
 }

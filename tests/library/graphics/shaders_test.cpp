@@ -12,7 +12,7 @@ namespace library {
 namespace {
 
 // Draws a quad that covers the whole screen.
-void DrawWall(const Material& material) {
+void DrawFullScreenQuad(const Material& material) {
     std::vector<Vertex3D> corners(4);
     for (size_t i = 0; i < 4; ++i)
         corners[i] = {.position = {i % 2 ? float(Width) : 0, i < 2 ? float(Height) : 0, 0},
@@ -23,7 +23,7 @@ void DrawWall(const Material& material) {
 }
 
 class Shaders : public DeviceTest {};
-INSTANTIATE_TEST_SUITE_P(, Shaders, AllDevices, NameOfWay);
+INSTANTIATE_TEST_SUITE_P(, Shaders, GpuRenderers, RendererName);
 
 TEST_P(Shaders, WriteToMultipleRenderTargets) {
     const int normals = *MakeTexture({Width, Height}, {.format = TextureFormat::XRGB8, .renderTarget = true});
@@ -40,14 +40,14 @@ TEST_P(Shaders, WriteToMultipleRenderTargets) {
     EXPECT_EQ(GetPixel(normals, {9, 49})->red, 0) << "all bound targets are cleared";
     EXPECT_EQ(GetPixel(normals, {9, 50})->red, 255);
     const InBackground here;
-    const int pixel = *MakeShader(ShaderKind::Pixel, R"(
+    const int pixelShader = *MakeShader(ShaderKind::Pixel, R"(
         uniform sampler2D texture12;
         CONSTANTS3(2);
         void main() {
             result = finish(baseColor() * constants3[1] + vec4(0.0, custom.g, customColor.b, 0.0) + texture2D(texture12, uv));
             result1 = vec4(normalize(normal) * 0.5 + 0.5, 1.0);
         })");
-    const int vertex =
+    const int vertexShader =
         *MakeShader(ShaderKind::Vertex, "void main() { writeVertex(vertexPosition + vec3(80.0, 0.0, 0.0)); }");
     const int constants = *MakeShaderConstants(32);
     const std::array<float, 4> half = {.5f, .5f, .5f, 1};
@@ -55,19 +55,19 @@ TEST_P(Shaders, WriteToMultipleRenderTargets) {
     EXPECT_FALSE(WriteShaderConstants(constants, 20, std::as_bytes(std::span(half))));
     const int image = MakeTexture(2, 2, [](int, int) { return 0xFFFF0000; });
     const int red = MakeTexture(2, 2, [](int, int) { return 0xFF330000; });
-    DrawWall({.texture = {image},
-              .vertexShader = vertex,
-              .pixelShader = pixel,
-              .customTextures = {0, red},
-              .customConstants = {constants},
-              .custom = {0, .4f, 0, 0}});
+    DrawFullScreenQuad({.texture = {image},
+                        .vertexShader = vertexShader,
+                        .pixelShader = pixelShader,
+                        .customTextures = {0, red},
+                        .customConstants = {constants},
+                        .custom = {0, .4f, 0, 0}});
     EXPECT_EQ(PixelAt(100, 60), 0xB36633);
     EXPECT_EQ(PixelAt(70, 60), 0);  // the vertex shader has moved the wall
     SetRenderTarget(normals);
     EXPECT_EQ(PixelAt(100, 60), 0x808000);
     // A draw without a custom shader leaves the additional render target unchanged.
     SetRenderTarget(BackScreen);
-    DrawWall({.kind = Material::Unlit, .diffuse = {1, 1, 1, 1}});
+    DrawFullScreenQuad({.kind = Material::Unlit, .diffuse = {1, 1, 1, 1}});
     SetRenderTarget(normals);
     EXPECT_EQ(PixelAt(100, 60), 0x808000);
 }
@@ -75,7 +75,7 @@ TEST_P(Shaders, WriteToMultipleRenderTargets) {
 TEST_P(Shaders, WriteToASlotAfterAnEmptyOne) {
     const int second = *MakeTexture({Width, Height}, {.format = TextureFormat::XRGB8, .renderTarget = true});
     ASSERT_TRUE(BindRenderTarget(2, second));
-    DrawWall({.pixelShader = *MakeShader(ShaderKind::Pixel, R"(
+    DrawFullScreenQuad({.pixelShader = *MakeShader(ShaderKind::Pixel, R"(
         void main() { result = result1 = vec4(1.0); result2 = vec4(0.0, 1.0, 0.0, 1.0); })")});
     EXPECT_EQ(PixelAt(80, 60), 0xFFFFFF);
     SetRenderTarget(second);
@@ -90,7 +90,7 @@ TEST_P(Shaders, LeaveTargetsUnchangedThatTheyDoNotWriteTo) {
         const int extra = *MakeTexture({Width, Height}, {.format = format, .renderTarget = true});
         FillTexture(extra, {0, 255, 0});
         ASSERT_TRUE(BindRenderTarget(1 + i / 4, extra));
-        DrawWall({.pixelShader = shader});
+        DrawFullScreenQuad({.pixelShader = shader});
         EXPECT_EQ(GetPixel(extra, {80, 60}), (Color{0, 255, 0})) << i;
     }
     EXPECT_EQ(PixelAt(80, 60), 0xFF0000);
@@ -128,11 +128,11 @@ TEST_P(Shaders, SampleCubeMapFaces) {
     blocks[19] = 32, blocks[20] = 4, blocks[21] = 0x31545844, blocks[27] = 0x1000, blocks[28] = 0xFE00;
     for (const uint32_t color : {0xF800, 0x07E0, 0x001F, 0xFFE0, 0xF81F, 0x07FF})
         blocks.insert(blocks.end(), {color, 0u});
-    const ColorF ways[] = {{1}, {-1}, {0, 1}, {0, -1}, {0, 0, 1}, {0, 0, -1}};
-    for (const int each : {cube, *LoadTexture(folder / "cube.dds"), *LoadTexture(std::as_bytes(std::span(blocks)))})
+    const ColorF directions[] = {{1}, {-1}, {0, 1}, {0, -1}, {0, 0, 1}, {0, 0, -1}};
+    for (const int texture : {cube, *LoadTexture(folder / "cube.dds"), *LoadTexture(std::as_bytes(std::span(blocks)))})
         for (size_t face = 0; face < 6; ++face) {
-            DrawWall({.pixelShader = shader, .customTextures = {each}, .custom = ways[face]});
-            EXPECT_EQ(PixelAt(80, 60), ToARGB(colors[face]) & 0xFFFFFF) << face << " of " << each;
+            DrawFullScreenQuad({.pixelShader = shader, .customTextures = {texture}, .custom = directions[face]});
+            EXPECT_EQ(PixelAt(80, 60), ToARGB(colors[face]) & 0xFFFFFF) << face << " of " << texture;
         }
     DrawTexture(cube, {0, 0});  // draws nothing
     SetSecondTexture({.texture = cube, .kind = SecondTexture::CrossFade, .ratio = 128});
@@ -144,7 +144,7 @@ TEST_P(Shaders, SampleCubeMapFaces) {
 TEST_P(Shaders, MipmapLevelsCanBeRenderedTo) {
     const int texture = *MakeTexture({64, 64}, {.format = TextureFormat::XRGB8, .renderTarget = true, .levels = 3});
     EXPECT_FALSE(BindRenderTarget(0, texture, 0, 3));
-    const auto seenHalved = [texture] {
+    const auto colorAtHalfSize = [texture] {
         const DrawOn screen(BackScreen);
         DrawStretched(texture, {0, 0, 32, 32}, {.smooth = true});
         return PixelAt(16, 16);
@@ -152,18 +152,19 @@ TEST_P(Shaders, MipmapLevelsCanBeRenderedTo) {
     ASSERT_TRUE(BindRenderTarget(0, texture, 0, 1));
     EXPECT_EQ(GetDrawSettings().area, (Rect{0, 0, 32, 32}));
     DrawBox({0, 0, 64, 64}, {0, 255, 0});
-    EXPECT_EQ(seenHalved(), 0x00FF00);
+    EXPECT_EQ(colorAtHalfSize(), 0x00FF00);
     EXPECT_EQ(GetDrawSettings().level, 1);
     const int copy = *MakeTexture({8, 8});
     EXPECT_TRUE(CopyTexture(texture, {24, 24, 32, 32}, copy));
     EXPECT_EQ(GetPixel(copy, {7, 7}), (Color{0, 255, 0}));
     SetRenderTarget(texture);
-    DrawWall({.kind = Material::Unlit, .diffuse = {1, 0, 0, 1}});
-    EXPECT_EQ(seenHalved(), 0xFF0000);
+    DrawFullScreenQuad({.kind = Material::Unlit, .diffuse = {1, 0, 0, 1}});
+    EXPECT_EQ(colorAtHalfSize(), 0xFF0000);
     DrawBox({0, 0, 64, 64}, {0, 0, 255});
     SetRenderTarget(BackScreen);
-    const char* far = "uniform sampler2D texture11; void main() { result = texture2D(texture11, uv, 9.0); }";
-    DrawWall({.pixelShader = *MakeShader(ShaderKind::Pixel, far), .customTextures = {texture}});
+    const char* sampleLastLevel =
+        "uniform sampler2D texture11; void main() { result = texture2D(texture11, uv, 9.0); }";
+    DrawFullScreenQuad({.pixelShader = *MakeShader(ShaderKind::Pixel, sampleLastLevel), .customTextures = {texture}});
     EXPECT_EQ(PixelAt(80, 60), 0x0000FF);
 }
 
@@ -180,45 +181,45 @@ TEST_P(Shaders, ReadZerosFromUnsetInputs) {
     EXPECT_TRUE(WriteShaderConstants(half, 0, std::as_bytes(std::span(ones).first(4))));
     const struct {
         int texture, constants;
-        uint32_t seen;
+        uint32_t expected;
     } cases[] = {{blue, whole, 0xFFFFFF}, {0, half, 0xFF0000}, {blue, whole, 0xFFFFFF}, {}};
     for (const auto& c : cases) {
-        DrawWall({.pixelShader = shader, .customTextures = {c.texture}, .customConstants = {c.constants}});
-        EXPECT_EQ(PixelAt(80, 60), c.seen) << &c - cases;
+        DrawFullScreenQuad({.pixelShader = shader, .customTextures = {c.texture}, .customConstants = {c.constants}});
+        EXPECT_EQ(PixelAt(80, 60), c.expected) << &c - cases;
     }
 }
 
 TEST_P(Shaders, DoNotSampleTheCurrentRenderTargets) {
-    const int reading = *MakeShader(ShaderKind::Pixel, R"(
+    const int samplingShader = *MakeShader(ShaderKind::Pixel, R"(
         uniform sampler2D texture11;
         void main() { result = result1 = vec4(1.0, 0.0, texture2D(texture11, uv).b, 1.0); })");
-    const auto seen = [](const Material& material, int shown) {
+    const auto draw = [](const Material& material, int sampled) {
         const int screen = GetDrawSettings().screen;
-        SetRenderTarget(shown), DrawBox({0, 0, Width, Height}, {0, 0, 255});
-        SetRenderTarget(screen), DrawWall(material);
+        SetRenderTarget(sampled), DrawBox({0, 0, Width, Height}, {0, 0, 255});
+        SetRenderTarget(screen), DrawFullScreenQuad(material);
         return PixelAt(80, 60);
     };
     TextureOptions options = {.format = TextureFormat::XRGB8, .renderTarget = true};
     const int extra = *MakeTexture({Width, Height}, options);
     EXPECT_TRUE(BindRenderTarget(1, extra));
-    EXPECT_EQ(seen({.pixelShader = reading, .customTextures = {extra}}, extra), 0xFF0000);
+    EXPECT_EQ(draw({.pixelShader = samplingShader, .customTextures = {extra}}, extra), 0xFF0000);
     for (const int samples : {1, 4}) {
         options.samples = samples;
         const int screen = *MakeTexture({Width, Height}, options);
         SetRenderTarget(screen);
-        EXPECT_EQ(seen({.pixelShader = reading, .customTextures = {screen}}, screen), 0xFF0000) << samples;
-        EXPECT_EQ(seen({.kind = Material::Unlit, .diffuse = {1, 0, 0, 1}, .texture = {screen}}, screen), 0xFF0000);
+        EXPECT_EQ(draw({.pixelShader = samplingShader, .customTextures = {screen}}, screen), 0xFF0000) << samples;
+        EXPECT_EQ(draw({.kind = Material::Unlit, .diffuse = {1, 0, 0, 1}, .texture = {screen}}, screen), 0xFF0000);
         EXPECT_EQ(bool(BindRenderTarget(1, extra)), samples == 1);
     }
 }
 
 TEST_P(Shaders, BindingAnInvalidTargetKeepsTheCurrentOne) {
     const int screen = *MakeTexture({Width, Height}, {.renderTarget = true}),
-              gone = *MakeTexture({8, 8}, {.renderTarget = true});
-    DeleteHandle(gone);
+              deleted = *MakeTexture({8, 8}, {.renderTarget = true});
+    DeleteHandle(deleted);
     ASSERT_TRUE(BindRenderTarget(0, screen));
-    for (const int none : {MakeTexture(8, 8, [](int, int) { return 0u; }), GetDefaultLight(), gone, 0, -1}) {
-        EXPECT_FALSE(BindRenderTarget(0, none)) << none;
+    for (const int invalid : {MakeTexture(8, 8, [](int, int) { return 0u; }), GetDefaultLight(), deleted, 0, -1}) {
+        EXPECT_FALSE(BindRenderTarget(0, invalid)) << invalid;
         EXPECT_EQ(GetDrawSettings().screen, screen);
     }
     EXPECT_FALSE(BindRenderTarget(1, BackScreen));
@@ -229,13 +230,13 @@ TEST_P(Shaders, BindingAnInvalidTargetKeepsTheCurrentOne) {
 // Handle values wrap around: the 256th shader in a slot gets the same handle as the first.
 TEST_P(Shaders, ReusedHandleRunsTheNewShader) {
     const int red = *MakeShader(ShaderKind::Pixel, "void main() { result = vec4(1.0, 0.0, 0.0, 1.0); }");
-    DrawWall({.pixelShader = red});
+    DrawFullScreenQuad({.pixelShader = red});
     EXPECT_EQ(PixelAt(80, 60), 0xFF0000);
     DeleteHandle(red);
     for (int i = 0; i < 254; ++i) DeleteHandle(AllocateHandle(HandleType::Shader));
     const int green = *MakeShader(ShaderKind::Pixel, "void main() { result = vec4(0.0, 1.0, 0.0, 1.0); }");
     ASSERT_EQ(green, red);
-    DrawWall({.pixelShader = green});
+    DrawFullScreenQuad({.pixelShader = green});
     EXPECT_EQ(PixelAt(80, 60), 0x00FF00);
 }
 
@@ -246,15 +247,15 @@ TEST(ShaderPrograms, AreDestroyedWithTheirShaders) {
     const auto count = [] { return platform::gpu::GetRecordingDevice()->CountPrograms(); };
     const int before = count();
     for (int i = 0; i < 300; ++i) {
-        const int vertex = *MakeShader(ShaderKind::Vertex, "void main() { writeVertex(vertexPosition); }");
-        const int pixel = *MakeShader(ShaderKind::Pixel, "void main() { result = vec4(1.0); }");
-        DrawWall({.vertexShader = vertex});
-        DrawWall({.pixelShader = pixel});
-        DrawWall({.vertexShader = vertex, .pixelShader = pixel});
+        const int vertexShader = *MakeShader(ShaderKind::Vertex, "void main() { writeVertex(vertexPosition); }");
+        const int pixelShader = *MakeShader(ShaderKind::Pixel, "void main() { result = vec4(1.0); }");
+        DrawFullScreenQuad({.vertexShader = vertexShader});
+        DrawFullScreenQuad({.pixelShader = pixelShader});
+        DrawFullScreenQuad({.vertexShader = vertexShader, .pixelShader = pixelShader});
         ASSERT_EQ(count(), before + 3);
-        DeleteHandle(i % 2 ? vertex : pixel);
+        DeleteHandle(i % 2 ? vertexShader : pixelShader);
         ASSERT_EQ(count(), before + 1);
-        DeleteHandle(i % 2 ? pixel : vertex);
+        DeleteHandle(i % 2 ? pixelShader : vertexShader);
         ASSERT_EQ(count(), before);
     }
     CloseGraphics();

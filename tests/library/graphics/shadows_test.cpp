@@ -13,26 +13,26 @@
 namespace library {
 namespace {
 
-struct Solid {
+struct Mesh {
     std::vector<Vertex3D> vertices;
     std::vector<uint32_t> indices;
     VertexList3D List() const { return {.vertices = vertices, .indices = indices}; }
 };
 
 // Creates a box whose six faces each have their own normal.
-Solid MakeBox(const VectorD& low, const VectorD& high) {
-    Solid box;
+Mesh MakeBox(const VectorD& low, const VectorD& high) {
+    Mesh box;
     for (int axis = 0; axis < 3; ++axis)
         for (const bool far : {false, true}) {
             const uint32_t first = uint32_t(box.vertices.size());
             for (int i = 0; i < 4; ++i) {
-                std::array<bool, 3> up = {};
-                up[size_t(axis)] = far, up[size_t(axis + 1) % 3] = i & 1, up[size_t(axis + 2) % 3] = i & 2;
-                std::array<float, 3> out = {};
-                out[size_t(axis)] = far ? 1.f : -1.f;
-                const VectorD p = {up[0] ? high.x : low.x, up[1] ? high.y : low.y, up[2] ? high.z : low.z};
+                std::array<bool, 3> isHigh = {};
+                isHigh[size_t(axis)] = far, isHigh[size_t(axis + 1) % 3] = i & 1, isHigh[size_t(axis + 2) % 3] = i & 2;
+                std::array<float, 3> normal = {};
+                normal[size_t(axis)] = far ? 1.f : -1.f;
+                const VectorD p = {isHigh[0] ? high.x : low.x, isHigh[1] ? high.y : low.y, isHigh[2] ? high.z : low.z};
                 box.vertices.push_back(
-                    {.position = Vector(p), .normal = {out[0], out[1], out[2]}, .uv = {i & 1, i >> 1}});
+                    {.position = Vector(p), .normal = {normal[0], normal[1], normal[2]}, .uv = {i & 1, i >> 1}});
             }
             const std::array<uint32_t, 6> corners =
                 far ? std::array<uint32_t, 6>{0, 1, 2, 2, 1, 3} : std::array<uint32_t, 6>{0, 2, 1, 1, 2, 3};
@@ -41,25 +41,25 @@ Solid MakeBox(const VectorD& low, const VectorD& high) {
     return box;
 }
 
-Solid MakeBall(const VectorD& middle, double radius) {
-    Solid ball;
-    constexpr uint32_t Rings = 24, Around = 48;
+Mesh MakeBall(const VectorD& center, double radius) {
+    Mesh ball;
+    constexpr uint32_t Rings = 24, Segments = 48;
     for (uint32_t ring = 0; ring <= Rings; ++ring)
-        for (uint32_t i = 0; i <= Around; ++i) {
-            const double height = std::numbers::pi * ring / Rings, turn = 2 * std::numbers::pi * i / Around;
-            const VectorD out = {std::sin(height) * std::cos(turn), std::cos(height),
-                                 std::sin(height) * std::sin(turn)};
-            ball.vertices.push_back({.position = Vector(middle + out * radius),
-                                     .normal = Vector(out),
-                                     .uv = {double(i) / Around, double(ring) / Rings}});
-            const uint32_t a = ring * (Around + 1) + i, b = a + Around + 1;
-            if (ring < Rings && i < Around) ball.indices.insert(ball.indices.end(), {a, a + 1, b, b, a + 1, b + 1});
+        for (uint32_t i = 0; i <= Segments; ++i) {
+            const double polarAngle = std::numbers::pi * ring / Rings, azimuth = 2 * std::numbers::pi * i / Segments;
+            const VectorD normal = {std::sin(polarAngle) * std::cos(azimuth), std::cos(polarAngle),
+                                    std::sin(polarAngle) * std::sin(azimuth)};
+            ball.vertices.push_back({.position = Vector(center + normal * radius),
+                                     .normal = Vector(normal),
+                                     .uv = {double(i) / Segments, double(ring) / Rings}});
+            const uint32_t a = ring * (Segments + 1) + i, b = a + Segments + 1;
+            if (ring < Rings && i < Segments) ball.indices.insert(ball.indices.end(), {a, a + 1, b, b, a + 1, b + 1});
         }
     return ball;
 }
 
 class Rendered3D : public DeviceTest {};
-INSTANTIATE_TEST_SUITE_P(, Rendered3D, AllDevices, NameOfWay);
+INSTANTIATE_TEST_SUITE_P(, Rendered3D, GpuRenderers, RendererName);
 
 TEST_P(Rendered3D, FrontFacesAreClockwise) {
     const std::vector<Vertex3D> corners = {
@@ -83,8 +83,8 @@ TEST_P(Rendered3D, TheFirstTriangleIsLit) {
 
 TEST_P(Rendered3D, DepthDeterminesVisibility) {
     // Draw order doesn't matter. Clearing an area also clears its depth, and 2D draws cover everything.
-    const auto draw = [](const Solid& solid, const ColorF& color) {
-        DrawVertices3D(solid.List(), {.kind = Material::Unlit, .diffuse = color});
+    const auto draw = [](const Mesh& mesh, const ColorF& color) {
+        DrawVertices3D(mesh.List(), {.kind = Material::Unlit, .diffuse = color});
     };
     ClearScreen();
     draw(MakeBox({60, 40, 0}, {100, 80, 80}), {1, 0, 0, 1});
@@ -132,24 +132,25 @@ TEST_P(Rendered3D, SetDepthTests2DDrawsAgainstTheScene) {
     SetDepth();
     DrawBox({0, 70, 160, 90}, {0, 255, 0});
 
-    const Image seen = ReadScreen();
+    const Image rendered = ReadScreen();
     const struct {
         int x, y;
         uint32_t color;
-    } places[] = {{40, 40, 0xFF0000}, {90, 40, 0x0000FF},  {110, 40, 0xFFFFFF}, {140, 40, 0x0000FF},
-                  {40, 60, 0xFF0000}, {120, 60, 0xFFFF00}, {40, 80, 0x00FF00},  {140, 80, 0x00FF00}};
-    for (const auto& [x, y, color] : places) EXPECT_EQ(seen.Row<uint32_t>(y)[x] & 0xFFFFFF, color) << x << ", " << y;
+    } samples[] = {{40, 40, 0xFF0000}, {90, 40, 0x0000FF},  {110, 40, 0xFFFFFF}, {140, 40, 0x0000FF},
+                   {40, 60, 0xFF0000}, {120, 60, 0xFFFF00}, {40, 80, 0x00FF00},  {140, 80, 0x00FF00}};
+    for (const auto& [x, y, color] : samples)
+        EXPECT_EQ(rendered.Row<uint32_t>(y)[x] & 0xFFFFFF, color) << x << ", " << y;
 }
 
 // A floor pixel is dark if and only if its ray to the light hits the box.
 TEST_P(Rendered3D, ShadowsFallWhereTheLightIsBlocked) {
-    const VectorD low = {60, 0, 40}, high = {90, 30, 70}, way = {1, -1.5, .5};
-    const Solid floor = MakeBox({0, -1, 0}, {160, 0, 120}), box = MakeBox(low, high);
-    LookupHandle<Light>(GetDefaultLight())->direction = way;
+    const VectorD low = {60, 0, 40}, high = {90, 30, 70}, lightDirection = {1, -1.5, .5};
+    const Mesh floor = MakeBox({0, -1, 0}, {160, 0, 120}), box = MakeBox(low, high);
+    LookupHandle<Light>(GetDefaultLight())->direction = lightDirection;
     SetCameraPosTargetUp({80, 150, -60}, {80, 0, 60});
     const int map = *MakeShadowMap({1024, 1024});
     ShadowMap& record = *LookupHandle<ShadowMap>(map);
-    record.direction = way, record.lowest = {0, -1, 0}, record.highest = {160, 40, 120};
+    record.direction = lightDirection, record.lowest = {0, -1, 0}, record.highest = {160, 40, 120};
     {
         const DrawOn shadows(map);
         DrawVertices3D(floor.List()), DrawVertices3D(box.List());
@@ -157,41 +158,42 @@ TEST_P(Rendered3D, ShadowsFallWhereTheLightIsBlocked) {
     BindShadowMap(0, map);
     DrawVertices3D(floor.List());
 
-    const auto isHidden = [&](const VectorD& p) {  // ray-box intersection by the slab method
+    const auto isInShadow = [&](const VectorD& p) {  // ray-box intersection by the slab method
         double from = 0, to = 1e9;
-        const auto cut = [&](double at, double step, double a, double b) {
+        const auto clipToSlab = [&](double at, double step, double a, double b) {
             const double first = (a - at) / step, last = (b - at) / step;
             from = std::max(from, std::min(first, last)), to = std::min(to, std::max(first, last));
         };
-        cut(p.x, -way.x, low.x, high.x), cut(p.y, -way.y, low.y, high.y), cut(p.z, -way.z, low.z, high.z);
+        clipToSlab(p.x, -lightDirection.x, low.x, high.x), clipToSlab(p.y, -lightDirection.y, low.y, high.y),
+            clipToSlab(p.z, -lightDirection.z, low.z, high.z);
         return from < to;
     };
     const Image screen = ReadScreen();
-    std::array<int, 2> seen = {};
+    std::array<int, 2> pixelCounts = {};
     for (int y = 1; y < Height - 1; ++y)
         for (int x = 1; x < Width - 1; ++x) {
             const auto floorAt = [](double x, double y) {  // where the pixel's ray meets y = 0
                 const VectorD a = *ProjectScreenToWorldD({x, y, 0}), b = *ProjectScreenToWorldD({x, y, .5});
                 return a + (b - a) * (a.y / (a.y - b.y));
             };
-            int hidden = 0, inside = 0;
+            int shadowed = 0, inside = 0;
             for (int i = 0; i < 9; ++i) {
                 const VectorD p = floorAt(x - .5 + i % 3, y - .5 + i / 3);
-                hidden += isHidden(p);
+                shadowed += isInShadow(p);
                 inside += p.x > 1 && p.x < 159 && p.z > 1 && p.z < 119;
             }
-            if (inside < 9 || (hidden && hidden < 9)) continue;  // skip the edges of the floor and the shadow
+            if (inside < 9 || (shadowed && shadowed < 9)) continue;  // skip the edges of the floor and the shadow
             const bool dark = (screen.Row<uint32_t>(y)[x] & 0xFF) < 40;
-            ASSERT_EQ(dark, hidden == 9) << x << " " << y;
-            ++seen[dark];
+            ASSERT_EQ(dark, shadowed == 9) << x << " " << y;
+            ++pixelCounts[dark];
         }
-    EXPECT_GT(seen[0], 3000);
-    EXPECT_GT(seen[1], 300);
+    EXPECT_GT(pixelCounts[0], 3000);
+    EXPECT_GT(pixelCounts[1], 300);
 }
 
 // Blur widens a shadow's edge without moving it or darkening the lit area.
 TEST_P(Rendered3D, BlurSoftensShadowEdges) {
-    const Solid wall = MakeBox({0, 0, 0}, {160, 120, 1}), board = MakeBox({-99, 0, -21}, {60, 120, -20});
+    const Mesh wall = MakeBox({0, 0, 0}, {160, 120, 1}), board = MakeBox({-99, 0, -21}, {60, 120, -20});
     const int map = *MakeShadowMap({128, 128});
     ShadowMap& record = *LookupHandle<ShadowMap>(map);
     record.direction = LookupHandle<Light>(GetDefaultLight())->direction = {1, 0, 1};
@@ -206,53 +208,53 @@ TEST_P(Rendered3D, BlurSoftensShadowEdges) {
         DrawVertices3D(wall.List());
         EXPECT_EQ((PixelAt(40, 60) & 0xFF) < 40, shadowed);
     }
-    std::array<int, 2> rim = {}, light = {}, brightest = {};
-    for (const size_t soft : {0u, 1u}) {
-        record.blur = soft ? 8 : 0;
+    std::array<int, 2> penumbra = {}, totalLight = {}, brightest = {};
+    for (const size_t blurred : {0u, 1u}) {
+        record.blur = blurred ? 8 : 0;
         {
             const DrawOn shadows(map);
             record.texture = nullptr;  // as when the whole struct is assigned
             DrawVertices3D(wall.List()), DrawVertices3D(board.List());
         }
         DrawVertices3D(wall.List());
-        const Image seen = ReadScreen();
-        brightest[soft] = seen.At(140, 60)[0];
+        const Image rendered = ReadScreen();
+        brightest[blurred] = rendered.At(140, 60)[0];
         for (int x = 20; x < 140; ++x) {
-            const int value = seen.At(x, 60)[0];
-            const bool inRim = value > 5 && value < brightest[soft] - 5;
-            EXPECT_TRUE(!inRim || value > seen.At(x - 1, 60)[0] + 5) << "a step at " << x;
-            rim[soft] += inRim, light[soft] += value;
+            const int value = rendered.At(x, 60)[0];
+            const bool inPenumbra = value > 5 && value < brightest[blurred] - 5;
+            EXPECT_TRUE(!inPenumbra || value > rendered.At(x - 1, 60)[0] + 5) << "a step at " << x;
+            penumbra[blurred] += inPenumbra, totalLight[blurred] += value;
         }
     }
-    EXPECT_GT(rim[1], rim[0] + 3);
+    EXPECT_GT(penumbra[1], penumbra[0] + 3);
     EXPECT_EQ(brightest[1], brightest[0]);
-    EXPECT_NEAR(light[1], light[0], brightest[0]);
+    EXPECT_NEAR(totalLight[1], totalLight[0], brightest[0]);
 }
 
 // The lit side of a ball looks the same with and without a shadow map.
 TEST_P(Rendered3D, CurvedSurfacesHaveNoShadowAcne) {
-    const Solid ball = MakeBall({80, 60, 0}, 45);
-    const VectorD way = {1, -1.2, .8};
-    LookupHandle<Light>(GetDefaultLight())->direction = way;
+    const Mesh ball = MakeBall({80, 60, 0}, 45);
+    const VectorD lightDirection = {1, -1.2, .8};
+    LookupHandle<Light>(GetDefaultLight())->direction = lightDirection;
     const int map = *MakeShadowMap({512, 512});
     ShadowMap& record = *LookupHandle<ShadowMap>(map);
-    record.direction = way, record.lowest = {30, 10, -50}, record.highest = {130, 110, 50};
+    record.direction = lightDirection, record.lowest = {30, 10, -50}, record.highest = {130, 110, 50};
     {
         const DrawOn shadows(map);
         DrawVertices3D(ball.List());
     }
-    std::array<Image, 2> seen;
+    std::array<Image, 2> rendered;
     for (const int shadowed : {0, 1}) {
         BindShadowMap(0, shadowed ? map : 0);
         ClearScreen();
         DrawVertices3D(ball.List());
-        seen[size_t(shadowed)] = ReadScreen();
+        rendered[size_t(shadowed)] = ReadScreen();
     }
     int lit = 0;
     for (int y = 0; y < Height; ++y)
         for (int x = 0; x < Width; ++x) {
-            lit += seen[0].At(x, y)[0] > 60;
-            ASSERT_NEAR(seen[0].At(x, y)[0], seen[1].At(x, y)[0], 8) << x << " " << y;
+            lit += rendered[0].At(x, y)[0] > 60;
+            ASSERT_NEAR(rendered[0].At(x, y)[0], rendered[1].At(x, y)[0], 8) << x << " " << y;
         }
     EXPECT_GT(lit, 2000);
 }
@@ -262,7 +264,7 @@ TEST_P(Rendered3D, AmbientOcclusionDarkensCreases) {
     if (GetParam() == Renderer::OpenGL2) return;
     SetCameraPosTargetUp({80, 90, -80}, {80, 10, 60});
     const Material white = {.kind = Material::Unlit};
-    const Solid floor = MakeBox({-400, -1, -100}, {600, 0, 700}), box = MakeBox({50, 0, 60}, {110, 60, 100});
+    const Mesh floor = MakeBox({-400, -1, -100}, {600, 0, 700}), box = MakeBox({50, 0, 60}, {110, 60, 100});
     const SSAO filter = {.radius = 15, .bias = .4f, .strength = 2, .farthest = 5000};
     const auto at = [](const VectorD& p) {
         const VectorD pixel = ProjectWorldToScreenD(p);
@@ -282,15 +284,15 @@ TEST_P(Rendered3D, AmbientOcclusionDarkensCreases) {
 }
 
 TEST_P(Rendered3D, DrawOnInheritsAndRestoresTheScene) {
-    const VectorD way = {1, -1.2, .8};
-    *LookupHandle<Light>(GetDefaultLight()) = {.kind = Light::Directional, .direction = way};
-    const std::array solids = {MakeBox({-400, -10, -200}, {400, 0, 1500}), MakeBox({-30, 0, 0}, {30, 60, 40})};
+    const VectorD lightDirection = {1, -1.2, .8};
+    *LookupHandle<Light>(GetDefaultLight()) = {.kind = Light::Directional, .direction = lightDirection};
+    const std::array meshes = {MakeBox({-400, -10, -200}, {400, 0, 1500}), MakeBox({-30, 0, 0}, {30, 60, 40})};
     const int map = *MakeShadowMap({256, 256});
     ShadowMap& record = *LookupHandle<ShadowMap>(map);
-    record.direction = way, record.lowest = {-30, 0, 0}, record.highest = {130, 60, 120};
+    record.direction = lightDirection, record.lowest = {-30, 0, 0}, record.highest = {130, 60, 120};
     {
         const DrawOn shadow(map);
-        DrawVertices3D(solids[1].List());
+        DrawVertices3D(meshes[1].List());
     }
     const int normals = *MakeTexture({Width, Height}, {.format = TextureFormat::XRGB8, .renderTarget = true});
     const int shader = *MakeShader(ShaderKind::Pixel, R"(
@@ -298,22 +300,22 @@ TEST_P(Rendered3D, DrawOnInheritsAndRestoresTheScene) {
             result = finish(shade(baseColor()));
             result1 = vec4(normalize(normal) * 0.5 + 0.5, 1.0);
         })");
-    const auto look = [&] {
+    const auto render = [&] {
         FillTexture(normals, {});
         ClearScreen();
-        for (const Solid& solid : solids) DrawVertices3D(solid.List(), {.pixelShader = shader});
-        std::vector<Color> seen;
+        for (const Mesh& mesh : meshes) DrawVertices3D(mesh.List(), {.pixelShader = shader});
+        std::vector<Color> pixels;
         for (const int screen : {BackScreen, normals})
             for (int y = 0; y < Height; y += 2)
-                for (int x = 0; x < Width; x += 2) seen.push_back(*GetPixel(screen, {x, y}));
-        return seen;
+                for (int x = 0; x < Width; x += 2) pixels.push_back(*GetPixel(screen, {x, y}));
+        return pixels;
     };
     SetCameraPosTargetUp({0, 120, -230}, {0, 20, 40});
     SetFog({.enabled = true, .color = {170, 190, 230}, .start = 250, .end = 1200});
     BindShadowMap(0, map);
     EXPECT_TRUE(BindRenderTarget(1, normals));
     const Camera camera = GetCamera();
-    const auto before = look();
+    const auto before = render();
     const std::pair<const char*, void (*)()> changes[] = {
         {"camera",
          [] {
@@ -329,11 +331,11 @@ TEST_P(Rendered3D, DrawOnInheritsAndRestoresTheScene) {
         {
             const DrawOn again(BackScreen);
             SetCamera(camera);
-            EXPECT_EQ(look(), before);
+            EXPECT_EQ(render(), before);
             change();
-            EXPECT_NE(look(), before);
+            EXPECT_NE(render(), before);
         }
-        EXPECT_EQ(look(), before);
+        EXPECT_EQ(render(), before);
     }
 }
 
@@ -343,23 +345,23 @@ TEST_P(Rendered3D, MatchesTheReferenceImage) {
     const int tiles = MakeTexture(64, 64, [](int x, int y) { return (x < 32) == (y < 32) ? 0xFF907050 : 0xFFD0C0A0; });
     const int sky = MakeTexture(
         64, 64, [](int x, int y) { return 0xFF203040 + uint32_t(y < 30 ? 0xA0A0B0 - y * 0x010102 : x / 2); });
-    const VectorD way = {1, -1.2, .8};
-    *LookupHandle<Light>(GetDefaultLight()) = {.kind = Light::Directional, .direction = way};
+    const VectorD lightDirection = {1, -1.2, .8};
+    *LookupHandle<Light>(GetDefaultLight()) = {.kind = Light::Directional, .direction = lightDirection};
     const auto ball = [](double x, double z) { return MakeBall({x, 30, z}, 30); };
     const std::array balls = {ball(-75, 0), ball(0, 0), ball(75, 0), ball(-40, 120), ball(60, 160)};
-    const ColorF shine = {.6f, .6f, .6f, 1}, dim = {.3f, .3f, .3f, 1};
+    const ColorF specular = {.6f, .6f, .6f, 1}, dim = {.3f, .3f, .3f, 1};
     const Material materials[] = {
-        {.diffuse = {1, .3f, .2f, 1}, .specular = shine, .ambient = dim},
-        {.kind = Material::Toon, .diffuse = {.3f, .6f, 1, 1}, .specular = shine, .ambient = dim, .power = 8},
+        {.diffuse = {1, .3f, .2f, 1}, .specular = specular, .ambient = dim},
+        {.kind = Material::Toon, .diffuse = {.3f, .6f, 1, 1}, .specular = specular, .ambient = dim, .power = 8},
         {.diffuse = {.8f, 1, .9f, .35f}, .specular = {1, 1, 1, 1}, .ambient = dim, .power = 60},
         {.diffuse = {.9f, .8f, .2f, 1}, .ambient = dim, .texture = {.handle = tiles, .scale = {8, 4}}},
         {.kind = Material::ToonSphere, .ambient = dim, .sphereMap = {.handle = sky}},
     };
-    const Solid floor = MakeBox({-400, -10, -200}, {400, 0, 1500});
+    const Mesh floor = MakeBox({-400, -10, -200}, {400, 0, 1500});
 
     const int map = *MakeShadowMap({1024, 1024});
     ShadowMap& record = *LookupHandle<ShadowMap>(map);
-    record.direction = way, record.lowest = {-120, 0, -60}, record.highest = {220, 60, 300};
+    record.direction = lightDirection, record.lowest = {-120, 0, -60}, record.highest = {220, 60, 300};
     {
         const DrawOn shadows(map);
         for (size_t i = 0; i < balls.size(); ++i) DrawVertices3D(balls[i].List(), materials[i]);

@@ -25,14 +25,14 @@ protected:
     void TearDown() override { CloseGraphics(); }
 };
 
-INSTANTIATE_TEST_SUITE_P(, Textures, testing::ValuesIn(AllWays), NameOfWay);
+INSTANTIATE_TEST_SUITE_P(, Textures, testing::ValuesIn(AllRenderers), RendererName);
 
 }  // namespace
 
 TEST_P(Textures, CorruptImagesAreNotOpenedAsMovies) {
-    static int asked;
+    static int openAttempts;
     SetMovieHooks({.open = [](const MovieHooks::OpenFile&) -> platform::Result<MovieHooks::Show> {
-        ++asked;
+        ++openAttempts;
         return platform::Error{"no movie"};
     }});
     support::TemporaryFolder folder;
@@ -45,19 +45,19 @@ TEST_P(Textures, CorruptImagesAreNotOpenedAsMovies) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.bytes);
         support::WriteText(folder / "picture", c.bytes);
-        asked = 0;
+        openAttempts = 0;
         EXPECT_EQ(LoadTexture(folder / "picture").ValueOr(-1), -1);
         EXPECT_EQ(LoadTexture(support::Bytes(c.bytes)).ValueOr(-1), -1);
-        EXPECT_EQ(asked, c.mayBeMovie ? 2 : 0);
+        EXPECT_EQ(openAttempts, c.mayBeMovie ? 2 : 0);
     }
     // Movie files are streamed, so the size limit for images doesn't apply to them.
     for (const std::string_view start : {"....ftypisom", "RIFF....AVI ", "OggS", "any other"}) {
         SCOPED_TRACE(start);
         support::WriteText(folder / "film", start);
         std::filesystem::resize_file(folder / "film", uintmax_t{1100} << 20);
-        asked = 0;
+        openAttempts = 0;
         EXPECT_EQ(LoadTexture(folder / "film").ValueOr(-1), -1);
-        EXPECT_EQ(asked, 1);
+        EXPECT_EQ(openAttempts, 1);
     }
     SetMovieHooks({});
 }
@@ -239,7 +239,7 @@ TEST_P(Textures, UseTheMipmapsInTheirFile) {
 // HDR values, such as the sun in a sky image, are preserved if the renderer supports the format.
 TEST_P(Textures, KeepThePrecisionOfTheirImage) {
     const support::TemporaryFolder folder;
-    const bool device = GetParam() != Renderer::Software;
+    const bool usesGpu = GetParam() != Renderer::Software;
     UseKeyColor(true);
     const struct {
         int channels, bits;
@@ -255,9 +255,9 @@ TEST_P(Textures, KeepThePrecisionOfTheirImage) {
             const auto pixels = ReadTexture(texture);
             ASSERT_TRUE(pixels);
             const ColorF color = *GetPixelF(*pixels, {5, 5});
-            EXPECT_EQ(color.red, device ? c.red : 1);
+            EXPECT_EQ(color.red, usesGpu ? c.red : 1);
             if (c.channels == 4) {
-                EXPECT_NEAR(color.blue, .002, device && c.bits > 8 ? 2e-5 : 2e-3);
+                EXPECT_NEAR(color.blue, .002, usesGpu && c.bits > 8 ? 2e-5 : 2e-3);
             }
         }
     }
@@ -275,8 +275,8 @@ TEST_P(Textures, YuvPlanesAreConvertedToRgb) {
         return texture;
     };
     const int luma = plane(8, 8, TextureFormat::R8, 180), chroma = plane(4, 4, TextureFormat::RG8, 128);
-    const int odd = plane(6, 8, TextureFormat::RG8, 128), target = MakeTexture(8, 8, Noise);
-    EXPECT_FALSE(FilterTexture(luma, target, YuvToRgb{}, {.second = odd}));
+    const int wrongSize = plane(6, 8, TextureFormat::RG8, 128), target = MakeTexture(8, 8, Noise);
+    EXPECT_FALSE(FilterTexture(luma, target, YuvToRgb{}, {.second = wrongSize}));
     EXPECT_FALSE(FilterTexture(luma, target, Invert{}));
     EXPECT_FALSE(FilterTexture(target, luma, Invert{}));
     EXPECT_EQ(Draw(target).Row<uint32_t>(3)[3], Noise(3, 3)) << "unchanged";
@@ -359,9 +359,9 @@ TEST_P(Textures, OpaqueTexturesHaveTheColorDepthOfTheScreen) {
     EXPECT_EQ(GetScreenColorDepth(), 32);
     ASSERT_TRUE(ChangeScreenMode(size, 16));
     const int opaque = load(), alpha = MakeTexture(9, 7, [](int, int) { return 0xFFFFFFFF; }),
-              explicitly = MakeTexture(Size{9, 7}, {.format = TextureFormat::XRGB8}).ValueOr(-1);
+              fixedFormat = MakeTexture(Size{9, 7}, {.format = TextureFormat::XRGB8}).ValueOr(-1);
     for (const int texture : {BackScreen, opaque}) EXPECT_EQ(countBits(texture), 16);
-    for (const int texture : {before, alpha, explicitly}) EXPECT_EQ(countBits(texture), 32);
+    for (const int texture : {before, alpha, fixedFormat}) EXPECT_EQ(countBits(texture), 32);
     for (const int depth : {16, 32}) {
         ASSERT_TRUE(ChangeScreenMode(size, depth));
         for (const int texture : {before, opaque, alpha}) {
@@ -378,14 +378,14 @@ TEST_P(Textures, SpriteSheetLoadsOnlyIfTheRequestedCellsFit) {
     const std::string file = support::ReadText(folder / "sheet.bmp");
     const struct {
         SheetLayout layout;
-        int made;  // 0 means rejected
+        int count;  // 0 means rejected
     } cases[] = {{{3, 2, {10, 10}}, 6},    {{3, 5, {10, 10}, 6}, 6}, {{3, 5, {10, 10}, 7}, 0},
                  {{4, 2, {10, 10}, 3}, 3}, {{4, 2, {10, 10}, 4}, 0}, {{3, 2, {}, 9}, 6},
                  {{99, 1, {}, 1}, 0},      {{2, 2, {INT_MAX, 1}}, 0}};
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
         const auto textures = LoadSheet(support::Bytes(file), c.layout);
-        EXPECT_EQ(textures ? int(textures->size()) : 0, c.made);
+        EXPECT_EQ(textures ? int(textures->size()) : 0, c.count);
         for (const int texture : textures ? *textures : std::vector<int>()) DeleteHandle(texture);
         EXPECT_EQ(CountTextures(), 0);
     }
@@ -424,18 +424,18 @@ TEST_P(Textures, AreFilledAndReadPixelByPixel) {
     const int small = MakeTexture(20, 10, Noise), large = MakeTexture(600, 530, Noise),
               wide = MakeTexture(20000, 3, Noise);
     const int screen = MakeTexture(Size{20, 10}, {.format = TextureFormat::XRGB8, .renderTarget = true}).ValueOr(-1);
-    const int fresh = MakeTexture(Size{20, 10}).ValueOr(-1), part = MakePart(small, {5, 5, 15, 10}).ValueOr(-1);
+    const int unwritten = MakeTexture(Size{20, 10}).ValueOr(-1), part = MakePart(small, {5, 5, 15, 10}).ValueOr(-1);
     SetDrawArea({0, 0, 1, 1});
     const DrawSettings before = GetDrawSettings();
-    for (const int texture : {small, large, wide, fresh}) {
+    for (const int texture : {small, large, wide, unwritten}) {
         SCOPED_TRACE(texture == small ? "small" : texture == large ? "large" : texture == wide ? "wide" : "fresh");
         FillTexture(texture, faint, Rect{2, 1, 7, 3});
         FillTexture(texture, clear, Rect{3, 1, 4, 2});
         FillTexture(texture, clear, Rect{19, 0, 20001, 1});  // outside the texture, so ignored
         EXPECT_EQ(GetPixel(texture, {6, 2}), faint);
         EXPECT_EQ(GetPixel(texture, {3, 1}), clear);
-        EXPECT_EQ(GetPixel(texture, {7, 2}), texture == fresh ? clear : FromARGB(Noise(7, 2)));
-        EXPECT_EQ(GetPixel(texture, {19, 0}), texture == fresh ? clear : FromARGB(Noise(19, 0)));
+        EXPECT_EQ(GetPixel(texture, {7, 2}), texture == unwritten ? clear : FromARGB(Noise(7, 2)));
+        EXPECT_EQ(GetPixel(texture, {19, 0}), texture == unwritten ? clear : FromARGB(Noise(19, 0)));
     }
     FillTexture(part, faint);
     EXPECT_EQ(GetPixel(small, {14, 9}), faint);
@@ -526,40 +526,40 @@ TEST_P(Textures, CubeMapsAreSavedWithAllFaces) {
     support::TemporaryFolder folder;
     const std::string path = folder / "cube.dds", png = folder / "side.png";
     const int cube = MakeTexture(Size{8, 8}, {.cube = true, .levels = 2}).ValueOr(-1);
-    const auto colorOf = [](int side) { return Color{uint8_t(side * 40), 100, uint8_t(255 - side * 40)}; };
+    const auto colorOf = [](int face) { return Color{uint8_t(face * 40), 100, uint8_t(255 - face * 40)}; };
     {
         const DrawOn before(BackScreen);
-        for (int side = 0; side < 6; ++side) {
-            ASSERT_TRUE(BindRenderTarget(0, cube, side));
-            DrawBox({0, 0, 8, 8}, colorOf(side));
+        for (int face = 0; face < 6; ++face) {
+            ASSERT_TRUE(BindRenderTarget(0, cube, face));
+            DrawBox({0, 0, 8, 8}, colorOf(face));
         }
     }
     ASSERT_TRUE(SaveTexture(cube, path, {.kind = ImageEncoding::Dds}));
-    const auto sides = LoadImage(path);
-    ASSERT_TRUE(sides);
-    EXPECT_TRUE(sides->cubeMap);
-    EXPECT_EQ(sides->mipMapCount, 2);
+    const auto faces = LoadImage(path);
+    ASSERT_TRUE(faces);
+    EXPECT_TRUE(faces->cubeMap);
+    EXPECT_EQ(faces->mipMapCount, 2);
     const bool hasConverter = std::system("command -v convert >/dev/null") == 0;
-    for (int side = 0; side < 6; ++side) {
-        SCOPED_TRACE(side);
-        const auto* pixels = reinterpret_cast<const uint32_t*>(sides->pixels) + side * (8 * 8 + 4 * 4);
-        EXPECT_EQ(pixels[63], ToARGB(colorOf(side)));
-        EXPECT_EQ(pixels[64 + 15], ToARGB(colorOf(side))) << "the mipmap";
+    for (int face = 0; face < 6; ++face) {
+        SCOPED_TRACE(face);
+        const auto* pixels = reinterpret_cast<const uint32_t*>(faces->pixels) + face * (8 * 8 + 4 * 4);
+        EXPECT_EQ(pixels[63], ToARGB(colorOf(face)));
+        EXPECT_EQ(pixels[64 + 15], ToARGB(colorOf(face))) << "the mipmap";
         if (!hasConverter) continue;
-        EXPECT_EQ(std::system(("convert '" + path + "[" + std::to_string(side) + "]' " + png).c_str()), 0);
+        EXPECT_EQ(std::system(("convert '" + path + "[" + std::to_string(face) + "]' " + png).c_str()), 0);
         const auto converted = LoadImage(png);
         ASSERT_TRUE(converted);
-        EXPECT_EQ(GetPixel(*converted, {5, 5}), colorOf(side));
+        EXPECT_EQ(GetPixel(*converted, {5, 5}), colorOf(face));
     }
 }
 
 TEST_P(Textures, AreReloadedWithAllFacesAndMipmaps) {
     if (GetParam() == Renderer::Software) return;  // it has no cube maps or mipmaps
     const support::TemporaryFolder folder;
-    for (const auto& [sides, levels] : {std::pair{6, 1}, {6, 2}, {1, 2}}) {
-        const size_t count = size_t(sides * (levels > 1 ? 20 : 16));
+    for (const auto& [faces, levels] : {std::pair{6, 1}, {6, 2}, {1, 2}}) {
+        const size_t count = size_t(faces * (levels > 1 ? 20 : 16));
         Image file = MakeImage(4, 4, ARGB32, count * 4);
-        file.cubeMap = sides > 1, file.mipMapCount = levels;
+        file.cubeMap = faces > 1, file.mipMapCount = levels;
         const std::span pixels(file.Row<uint32_t>(0), count);
         std::ranges::fill(pixels, 0xFFFF0000);
         ASSERT_TRUE(WriteDDS(folder / "day.dds", file));
@@ -568,9 +568,9 @@ TEST_P(Textures, AreReloadedWithAllFacesAndMipmaps) {
         const int sky = LoadTexture(folder / "day.dds").ValueOr(-1);
         ASSERT_TRUE(ReloadTexture(sky, folder / "night.dds"));
         ASSERT_TRUE(SaveTexture(sky, folder / "seen.dds", {.kind = ImageEncoding::Dds}));
-        const auto seen = LoadImage(folder / "seen.dds");
-        ASSERT_TRUE(seen);
-        EXPECT_TRUE(std::ranges::equal(std::span(seen->Row<uint32_t>(0), count), pixels)) << sides << ", " << levels;
+        const auto saved = LoadImage(folder / "seen.dds");
+        ASSERT_TRUE(saved);
+        EXPECT_TRUE(std::ranges::equal(std::span(saved->Row<uint32_t>(0), count), pixels)) << faces << ", " << levels;
     }
 }
 
@@ -607,14 +607,15 @@ TEST_P(Textures, SavingReportsWriteErrors) {
 TEST_P(Textures, RightAngleRotationsShowEachPixelOnce) {
     for (const Size size : {Size{8, 6}, {7, 5}, {8, 5}, {7, 6}}) {
         const int texture = MakeTexture(size.width, size.height, Noise);
-        for (int quarter = 0; quarter < 8; ++quarter)
+        for (int quarterTurns = 0; quarterTurns < 8; ++quarterTurns)
             for (const PointF centre : {PointF{40, 40}, {40.5f, 40.5f}, {40.5f, 40}, {40.25f, 40.75f}})
-                for (const bool exact : {true, false}) {
-                    SCOPED_TRACE(testing::Message() << size.width << " x " << size.height << ", quarter " << quarter
-                                                    << ", at " << centre.x << ", " << centre.y << exact);
+                for (const bool byCentre : {true, false}) {
+                    SCOPED_TRACE(testing::Message()
+                                 << size.width << " x " << size.height << ", quarter " << quarterTurns << ", at "
+                                 << centre.x << ", " << centre.y << byCentre);
                     ClearScreen();
-                    const double angle = (quarter - 4) * std::numbers::pi / 2;
-                    if (exact)
+                    const double angle = (quarterTurns - 4) * std::numbers::pi / 2;
+                    if (byCentre)
                         DrawRotated(texture, {.at = {centre.x, centre.y}, .angle = angle});
                     else
                         DrawRotated(
@@ -658,22 +659,23 @@ TEST_P(Textures, TilesRepeatWithoutGaps) {
 }
 
 // Creates a left-to-right gradient, either as a wipe image or in the alpha channel of an ordinary texture.
-static int MakeWipe(int width, int height, bool ordinary) {
+static int MakeWipe(int width, int height, bool inAlpha) {
     const Image image = MakePicture(width, height, [=](int x, int) {
         const uint32_t value = uint32_t(x * 255 / (width - 1));
-        return ordinary ? value << 24 | 0x102030 : 0xFF000000 | value * 0x010101;
+        return inAlpha ? value << 24 | 0x102030 : 0xFF000000 | value * 0x010101;
     });
-    if (ordinary) return MakeTexture(image).ValueOr(-1);
+    if (inAlpha) return MakeTexture(image).ValueOr(-1);
     support::TemporaryFolder folder;
     EXPECT_TRUE(WriteBMP(folder / "wipe.bmp", image));
     return LoadWipe(folder / "wipe.bmp").ValueOr(-1);
 }
 
-static void ExpectEqual(const Image& a, const Image& b, int steps = 0) {
+static void ExpectEqual(const Image& a, const Image& b, int tolerance = 0) {
     for (int y = 0; y < a.height; ++y)
         for (int x = 0; x < a.width; ++x)
             for (const int shift : {0, 8, 16})
-                ASSERT_NEAR(int(a.Row<uint32_t>(y)[x] >> shift & 255), int(b.Row<uint32_t>(y)[x] >> shift & 255), steps)
+                ASSERT_NEAR(int(a.Row<uint32_t>(y)[x] >> shift & 255), int(b.Row<uint32_t>(y)[x] >> shift & 255),
+                            tolerance)
                     << x << ", " << y;
 }
 
@@ -714,11 +716,11 @@ TEST_P(Textures, DrawPartsMatchesSeparateDraws) {
         {{0, 0, 15, 24}, {10, 10}}, {{15, 4, 60, 30}, {25, 14}}, {{-5, 0, 5, 5}, {60, 60}}, {{50, 0, 60, 5}, {0, 0}}};
     ClearScreen();
     for (const auto& [part, at] : parts) DrawPart(texture, part, at);
-    const Image each = ReadScreen();
-    EXPECT_EQ(each.Row<uint32_t>(20)[30], Noise(20, 10));
+    const Image separate = ReadScreen();
+    EXPECT_EQ(separate.Row<uint32_t>(20)[30], Noise(20, 10));
     ClearScreen();
     DrawParts(texture, parts);
-    ExpectEqual(ReadScreen(), each);
+    ExpectEqual(ReadScreen(), separate);
 }
 
 // On the GPU, a small texture has neighbours in the atlas.
@@ -731,16 +733,16 @@ TEST_P(Textures, AtlasNeighborsAreNotSampled) {
     EXPECT_EQ((std::array{PixelAt(4, 4), PixelAt(12, 4), PixelAt(20, 4)}), (std::array{0u, 0x24u, 0u}));
     if (!UsesGpu()) return;
     std::array<ScreenVertex, 4> corners;
-    for (size_t i = 0; i < 4; ++i) corners[i] = {quad.positions[i], quad.parts[i]};
+    for (size_t i = 0; i < 4; ++i) corners[i] = {quad.positions[i], quad.texels[i]};
     DrawVertices(textures[1], corners, PrimitiveType::TriangleFan);
     EXPECT_EQ((std::array{PixelAt(4, 4), PixelAt(12, 4), PixelAt(20, 4)}), (std::array{0x20u, 0x24u, 0x27u}));
 
     // A tinted quad that is clipped at the left edge of its texture still covers the screen.
     for (int i = 1; i < 60; ++i) {
         const float left = -float(i) / 7;
-        const TextureQuad cut = {quad.positions, {{{left, 0}, {7.3f, 0}, {7.3f, 8}, {left, 8}}}};
+        const TextureQuad clipped = {quad.positions, {{{left, 0}, {7.3f, 0}, {7.3f, 8}, {left, 8}}}};
         DrawBox({0, 0, 24, 8}, {100, 0, 0});
-        DrawQuads(textures[1], {&cut, 1}, {.tint = {255, 0, 255}});
+        DrawQuads(textures[1], {&clipped, 1}, {.tint = {255, 0, 255}});
         EXPECT_LT(PixelAt(16, 4), 0x100u) << left;
     }
 }
@@ -759,13 +761,13 @@ TEST_P(Textures, MaskCoversDrawsWithHugeCoordinates) {
     const int texture = MakeTexture(40, 24, Noise);
     EXPECT_TRUE(MakeScreenMask());
     FillScreenMask(true);
-    constexpr int far = 2000000000;
-    DrawStretched(texture, {-far, -far, far, far});
-    DrawBox({-far, -far, far, far}, {255, 0, 0});
-    DrawBoxOutline({-far, 5, far, far}, {255, 0, 0});
-    DrawLine({-far, -far}, {far, far}, {255, 0, 0});
-    DrawLine({-far, 3}, {far, 3}, {255, 0, 0}, {}, 5);
-    DrawTriangleOutline({{{-far, -far}, {far, -far}, {0, far}}}, {255, 0, 0});
+    constexpr int huge = 2000000000;
+    DrawStretched(texture, {-huge, -huge, huge, huge});
+    DrawBox({-huge, -huge, huge, huge}, {255, 0, 0});
+    DrawBoxOutline({-huge, 5, huge, huge}, {255, 0, 0});
+    DrawLine({-huge, -huge}, {huge, huge}, {255, 0, 0});
+    DrawLine({-huge, 3}, {huge, 3}, {255, 0, 0}, {}, 5);
+    DrawTriangleOutline({{{-huge, -huge}, {huge, -huge}, {0, huge}}}, {255, 0, 0});
     DrawRotated(texture, {.at = {50, 50}, .angle = .5, .scale = {1e8, 1e8}});
     DeleteScreenMask();
     const Image screen = ReadScreen();
@@ -789,46 +791,46 @@ TEST_P(Textures, MaskCoversTargetsLargerThanTheWindow) {
 
 TEST_P(Textures, HugeCoordinatesAreDrawnAndNanIsIgnored) {
     const int texture = MakeTexture(4, 4, [](int, int) { return 0xFF123456; });
-    constexpr float far = 5e9f, none = std::numeric_limits<float>::quiet_NaN();
-    constexpr int end = std::numeric_limits<int>::max();
+    constexpr float huge = 5e9f, nan = std::numeric_limits<float>::quiet_NaN();
+    constexpr int maxInt = std::numeric_limits<int>::max();
     const struct {
         const char* name;
         std::function<void()> draw;
-        bool seen;
+        bool isVisible;
     } cases[] = {
         {"stretched",
          [&] {
-             DrawStretched(texture, {-far, -far, far, far});
+             DrawStretched(texture, {-huge, -huge, huge, huge});
          },
          true},
         {"quad",
          [&] {
-             DrawQuad(texture, {{{-far, -far}, {far, -far}, {far, far}, {-far, far}}});
+             DrawQuad(texture, {{{-huge, -huge}, {huge, -huge}, {huge, huge}, {-huge, huge}}});
          },
          true},
         {"triangle",
          [] {
-             DrawTriangle({{{-end, -end}, {end, -end}, {0, end}}}, {18, 52, 86});
+             DrawTriangle({{{-maxInt, -maxInt}, {maxInt, -maxInt}, {0, maxInt}}}, {18, 52, 86});
          },
          true},
         {"NaN position",
          [&] {
-             DrawTexture(texture, {none, 0});
+             DrawTexture(texture, {nan, 0});
          },
          false},
         {"NaN edge",
          [&] {
-             DrawStretched(texture, {none, 0, far, far});
+             DrawStretched(texture, {nan, 0, huge, huge});
          },
          false},
         {"NaN corner",
          [&] {
-             DrawQuad(texture, {{{0, 0}, {far, 0}, {none, far}, {0, far}}});
+             DrawQuad(texture, {{{0, 0}, {huge, 0}, {nan, huge}, {0, huge}}});
          },
          false},
         {"NaN centre",
          [&] {
-             DrawRotated(texture, {.at = {0, none}, .angle = 1, .scale = {99, 99}});
+             DrawRotated(texture, {.at = {0, nan}, .angle = 1, .scale = {99, 99}});
          },
          false},
     };
@@ -836,7 +838,7 @@ TEST_P(Textures, HugeCoordinatesAreDrawnAndNanIsIgnored) {
         ClearScreen();
         c.draw();
         for (const Point at : {Point{0, 0}, {Width / 2, Height / 2}, {Width - 1, Height - 1}})
-            EXPECT_EQ(PixelAt(at.x, at.y), c.seen ? 0x123456u : 0u) << c.name << " at " << at.x << ", " << at.y;
+            EXPECT_EQ(PixelAt(at.x, at.y), c.isVisible ? 0x123456u : 0u) << c.name << " at " << at.x << ", " << at.y;
     }
 }
 
@@ -854,13 +856,13 @@ TEST_P(Textures, AreInvisibleBeforeTheirWipeBegins) {
 
 // Includes blend modes that ignore the alpha of the image.
 TEST_P(Textures, AreInvisibleWhereTheSecondTextureHidesThem) {
-    const int texture = MakeTexture(20, 20, Noise), nothing = MakeTexture(20, 20, [](int, int) { return 0u; });
+    const int texture = MakeTexture(20, 20, Noise), transparent = MakeTexture(20, 20, [](int, int) { return 0u; });
     for (const auto kind : {SecondTexture::Wipe, SecondTexture::Stencil})
         for (const Blend blend : {Blend::Mix, Blend::Replace, Blend::Glow, Blend::Erase, Blend::AddColor}) {
             if (kind == SecondTexture::Stencil && blend == Blend::Replace) continue;  // also copies transparent pixels
             for (const bool onScreen : {false, true}) {
                 DrawBox({0, 0, 20, 20}, {1, 2, 3});
-                SetSecondTexture({.texture = nothing, .threshold = 128, .kind = kind, .onScreen = onScreen});
+                SetSecondTexture({.texture = transparent, .threshold = 128, .kind = kind, .onScreen = onScreen});
                 DrawTexture(texture, {}, {.blend = blend});
                 SetSecondTexture();
                 EXPECT_EQ(PixelAt(10, 10), 0x010203u)
@@ -895,9 +897,9 @@ TEST_P(Textures, CanExceedTheGpusMaximumTextureSize) {
     EXPECT_TRUE(CopyTexture(texture, {1900, 0, 1940, 5}, texture, {5750, 0}));
     ClearScreen();
     DrawTexture(texture, {-5740, 0});
-    const Image seen = ReadScreen();
+    const Image rendered = ReadScreen();
     for (int x = 0; x < 40; ++x)
-        EXPECT_EQ(seen.Row<uint32_t>(2)[x + 10], x < 10 || x >= 30 ? Noise(1900 + x, 2) : Noise(x - 10, 52)) << x;
+        EXPECT_EQ(rendered.Row<uint32_t>(2)[x + 10], x < 10 || x >= 30 ? Noise(1900 + x, 2) : Noise(x - 10, 52)) << x;
     EXPECT_EQ(MakeTexture(Size{20000, 5}, {.format = TextureFormat::XRGB8, .renderTarget = true}).ValueOr(-1) >= 0,
               GetParam() == Renderer::Software);
 }

@@ -18,7 +18,7 @@ protected:
     void SetUp() override {
         desktop.emplace();
         ASSERT_TRUE(desktop->Works());
-        desktop->Do("mousemove 0 0");  // move the pointer off the window
+        desktop->RunXdotool("mousemove 0 0");  // move the pointer off the window
         SetRunsInBackground(true);
         ASSERT_TRUE(OpenGraphics(GetParam(), false));
         image = MakeTexture(Width, Height, Noise);
@@ -32,12 +32,12 @@ protected:
 
     // Returns true if each sampled pixel fills a square of `scale` x `scale` window pixels.
     bool ShowsSquares(int scale) {
-        const Rect& inside = GetMainWindow()->State().clientArea;
-        if (inside.Width() != Width * scale || inside.Height() != Height * scale) return false;
+        const Rect& clientArea = GetMainWindow()->State().clientArea;
+        if (clientArea.Width() != Width * scale || clientArea.Height() != Height * scale) return false;
         for (int y = 0; y < Height; y += 7)
             for (int x = 0; x < Width; x += 9)
                 for (const int corner : {0, scale - 1})
-                    if (desktop->PixelAt(inside.left + x * scale + corner, inside.top + y * scale + corner) !=
+                    if (desktop->PixelAt(clientArea.left + x * scale + corner, clientArea.top + y * scale + corner) !=
                         (Noise(x, y) & 0xFFFFFF))
                         return false;
         return true;
@@ -47,7 +47,7 @@ protected:
     int image = -1;
 };
 
-INSTANTIATE_TEST_SUITE_P(, ShownScreen, testing::ValuesIn(AllWays), NameOfWay);
+INSTANTIATE_TEST_SUITE_P(, ShownScreen, testing::ValuesIn(AllRenderers), RendererName);
 
 }  // namespace
 
@@ -66,8 +66,8 @@ TEST_P(ShownScreen, IsShownInSixteenBits) {
     PresentFrame();
     EXPECT_TRUE(support::Eventually([&] {
         PumpMessages();
-        const Rect& inside = GetMainWindow()->State().clientArea;
-        return desktop->PixelAt(inside.right - 1, inside.bottom - 1) == 0xFF00FF;
+        const Rect& clientArea = GetMainWindow()->State().clientArea;
+        return desktop->PixelAt(clientArea.right - 1, clientArea.bottom - 1) == 0xFF00FF;
     }));
 }
 
@@ -78,13 +78,13 @@ TEST_P(ShownScreen, IsSmoothedWhenScaledDown) {
     SetWindowScaleRate(0.75, 0.75);
     EXPECT_TRUE(support::Eventually([&] {
         PumpMessages();
-        const Rect& inside = GetMainWindow()->State().clientArea;
+        const Rect& clientArea = GetMainWindow()->State().clientArea;
         int greys = 0;
         for (int x = 8; x < 40; ++x) {
-            const uint32_t shown = desktop->PixelAt(inside.left + x, inside.top + 8) & 0xFF;
+            const uint32_t shown = desktop->PixelAt(clientArea.left + x, clientArea.top + 8) & 0xFF;
             greys += shown > 20 && shown < 235;
         }
-        return inside.Width() == Width * 3 / 4 && greys > 5;
+        return clientArea.Width() == Width * 3 / 4 && greys > 5;
     }));
     SetSmoothWindow(true);
 }
@@ -126,16 +126,16 @@ TEST_P(ShownScreen, ChangingTheScreenSizeKeepsTextures) {
 TEST(Renderers, NewestWorkingRendererIsSelected) {
     support::VirtualScreen desktop;
     ASSERT_TRUE(desktop.Works());
-    const auto open = [](Renderer wanted, bool gpuOnly) {
-        SelectRenderer(wanted, gpuOnly);
+    const auto open = [](Renderer requested, bool gpuOnly) {
+        SelectRenderer(requested, gpuOnly);
         EXPECT_TRUE(StartWindow());
         EXPECT_TRUE(StartGraphics());
         const Renderer renderer = GetRenderer();
         CloseGraphics();
         return renderer;
     };
-    const bool hasNewer = !std::getenv("MESA_GL_VERSION_OVERRIDE");  // set in tests/CMakeLists.txt
-    EXPECT_EQ(open(Renderer::OpenGL3, false), hasNewer ? Renderer::OpenGL3 : Renderer::OpenGL2);
+    const bool hasOpenGL3 = !std::getenv("MESA_GL_VERSION_OVERRIDE");  // set in tests/CMakeLists.txt
+    EXPECT_EQ(open(Renderer::OpenGL3, false), hasOpenGL3 ? Renderer::OpenGL3 : Renderer::OpenGL2);
     EXPECT_EQ(open(Renderer::OpenGL2, false), Renderer::OpenGL2);
     EXPECT_EQ(open(Renderer::Software, false), Renderer::Software);
     // A virtual screen has no GPU, only a software OpenGL driver.

@@ -180,19 +180,19 @@ TEST(Convert, EveryPairOfFormatsRoundTrips) {
     }
     // Returns the number of steps from 0 to full intensity. Palettes are assumed to have only 3.
     const auto steps = [](const ColorFormat& format, const ColorChannel& channel) {
-        return format.palette ? 3u : format.channelCount ? 255u : channel.Full();
+        return format.palette ? 3u : format.channelCount ? 255u : channel.MaxValue();
     };
     for (const ColorFormat& from : formats)
         for (const ColorFormat& to : formats) {
             SCOPED_TRACE(testing::Message() << int(&from - formats.data()) << " to " << int(&to - formats.data()));
-            Image source = MakeImage(1, 1, from), back = MakeImage(1, 1, from);
-            Image there = MakeImage(2, 1, to);
-            std::fill_n(there.pixels, there.pitch, uint8_t(0x55));
+            Image source = MakeImage(1, 1, from), roundTripped = MakeImage(1, 1, from);
+            Image converted = MakeImage(2, 1, to);
+            std::fill_n(converted.pixels, converted.pitch, uint8_t(0x55));
             ASSERT_TRUE(SetPixel(source, {0, 0}, {1, 1, 1, 1}));  // white, so checking one channel is enough
-            ASSERT_TRUE(CopyImage(source, there));
-            for (int i = to.bytesPerPixel; i < 2 * to.bytesPerPixel; ++i) EXPECT_EQ(there.pixels[i], 0x55);
-            ASSERT_TRUE(CopyArea(there, {0, 0, 1, 1}, back, {}));
-            const ColorF color = *GetPixelF(back, {0, 0});
+            ASSERT_TRUE(CopyImage(source, converted));
+            for (int i = to.bytesPerPixel; i < 2 * to.bytesPerPixel; ++i) EXPECT_EQ(converted.pixels[i], 0x55);
+            ASSERT_TRUE(CopyArea(converted, {0, 0, 1, 1}, roundTripped, {}));
+            const ColorF color = *GetPixelF(roundTripped, {0, 0});
             const float coarsest = 1.f / float(std::min(steps(from, from.red), steps(to, to.red)));
             EXPECT_NEAR(color.red, 1, coarsest + .001f);
         }

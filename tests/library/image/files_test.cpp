@@ -38,17 +38,17 @@ Bytes Join(std::initializer_list<Bytes> parts) {
 Bytes BigEndian(uint32_t number) { return LittleEndian(__builtin_bswap32(number)); }
 
 Bytes Chunk(std::string_view name, const Bytes& content) {
-    const Bytes summed = Join({Bytes(name.begin(), name.end()), content});
-    uint32_t sum = ~0u;
-    for (uint8_t byte : summed) {
-        sum ^= byte;
-        for (int i = 0; i < 8; ++i) sum = sum >> 1 ^ (sum & 1 ? 0xEDB88320 : 0);
+    const Bytes nameAndContent = Join({Bytes(name.begin(), name.end()), content});
+    uint32_t crc = ~0u;
+    for (uint8_t byte : nameAndContent) {
+        crc ^= byte;
+        for (int i = 0; i < 8; ++i) crc = crc >> 1 ^ (crc & 1 ? 0xEDB88320 : 0);
     }
-    return Join({BigEndian(uint32_t(content.size())), summed, BigEndian(~sum)});
+    return Join({BigEndian(uint32_t(content.size())), nameAndContent, BigEndian(~crc)});
 }
 
 // Each of the `rows` starts with its filter type. They are stored uncompressed.
-Bytes PNG(int width, int height, uint8_t bits, uint8_t type, const Bytes& rows, const Bytes& more = {},
+Bytes PNG(int width, int height, uint8_t bits, uint8_t type, const Bytes& rows, const Bytes& extraChunks = {},
           uint8_t interlace = 0) {
     uint32_t a = 1, b = 0;
     for (uint8_t byte : rows) a = (a + byte) % 65521, b = (b + a) % 65521;
@@ -56,7 +56,7 @@ Bytes PNG(int width, int height, uint8_t bits, uint8_t type, const Bytes& rows, 
         Join({{0x78, 1, 1}, LittleEndian(uint16_t(rows.size()), uint16_t(~rows.size())), rows, BigEndian(b << 16 | a)});
     return Join({{0x89, 'P', 'N', 'G', 13, 10, 26, 10},
                  Chunk("IHDR", Join({BigEndian(width), BigEndian(height), {bits, type, 0, 0, interlace}})),
-                 more,
+                 extraChunks,
                  Chunk("IDAT", data),
                  Chunk("IEND", {})});
 }
@@ -83,7 +83,7 @@ Bytes TGA(uint8_t type, uint16_t width, uint16_t height, uint8_t bits, uint8_t d
 
 struct DDSHeader {
     uint32_t flags = 0x1007, height = 1, width = 1, pitch = 0, levels = 0;
-    uint32_t pixelFlags = 4, number = 0, bits = 0, red = 0, green = 0, blue = 0, alpha = 0, capabilities = 0x1000,
+    uint32_t pixelFlags = 4, fourCC = 0, bits = 0, red = 0, green = 0, blue = 0, alpha = 0, capabilities = 0x1000,
              faces = 0;
 };
 Bytes DDS(const DDSHeader& h, const Bytes& pixels) {
@@ -91,31 +91,32 @@ Bytes DDS(const DDSHeader& h, const Bytes& pixels) {
         {{'D', 'D', 'S', ' '},
          LittleEndian(124, h.flags, h.height, h.width, h.pitch, 0, h.levels),
          Bytes(44),
-         LittleEndian(32, h.pixelFlags, h.number, h.bits, h.red, h.green, h.blue, h.alpha, h.capabilities, h.faces),
+         LittleEndian(32, h.pixelFlags, h.fourCC, h.bits, h.red, h.green, h.blue, h.alpha, h.capabilities, h.faces),
          Bytes(12),
          pixels});
 }
 
-struct TIFFKind {
-    uint32_t packing = 1, bits = 8, colors = 2, channels = 3, orientation = 1;
-    uint32_t extra = 2;  // the fourth channel: 0 unspecified, 1 premultiplied alpha, 2 straight alpha
+struct TIFFOptions {
+    uint32_t compression = 1, bits = 8, colorSpace = 2, channels = 3, orientation = 1;
+    uint32_t extraChannel = 2;  // the fourth channel: 0 unspecified, 1 premultiplied alpha, 2 straight alpha
 };
 // Compressed pixels must be in a single strip.
-Bytes TIFF(uint32_t width, uint32_t height, uint32_t stripRows, const Bytes& pixels, const TIFFKind& kind = {}) {
-    const uint32_t stripCount = (height + stripRows - 1) / stripRows, rowBytes = width * kind.bits * kind.channels / 8;
+Bytes TIFF(uint32_t width, uint32_t height, uint32_t stripRows, const Bytes& pixels, const TIFFOptions& options = {}) {
+    const uint32_t stripCount = (height + stripRows - 1) / stripRows,
+                   rowBytes = width * options.bits * options.channels / 8;
     constexpr uint16_t entries = 11;
-    const uint32_t tables = 8 + 2 + entries * 12 + 4, pixelsAt = tables + 8 * stripCount;
+    const uint32_t stripTableOffset = 8 + 2 + entries * 12 + 4, pixelOffset = stripTableOffset + 8 * stripCount;
     Bytes file = Join({{'I', 'I', 42, 0, 8, 0, 0, 0}, LittleEndian(entries)});
     const auto entry = [&](uint16_t tag, uint32_t count, uint32_t value) {
         file = Join({file, LittleEndian(tag, uint16_t(4), count, value)});
     };
-    entry(256, 1, width), entry(257, 1, height), entry(258, 1, kind.bits), entry(259, 1, kind.packing);
-    entry(262, 1, kind.colors), entry(273, stripCount, stripCount > 1 ? tables : pixelsAt);
-    entry(274, 1, kind.orientation), entry(277, 1, kind.channels), entry(278, 1, stripRows);
-    entry(279, stripCount, stripCount > 1 ? tables + 4 * stripCount : uint32_t(pixels.size()));
-    entry(338, kind.channels > 3, kind.extra);
+    entry(256, 1, width), entry(257, 1, height), entry(258, 1, options.bits), entry(259, 1, options.compression);
+    entry(262, 1, options.colorSpace), entry(273, stripCount, stripCount > 1 ? stripTableOffset : pixelOffset);
+    entry(274, 1, options.orientation), entry(277, 1, options.channels), entry(278, 1, stripRows);
+    entry(279, stripCount, stripCount > 1 ? stripTableOffset + 4 * stripCount : uint32_t(pixels.size()));
+    entry(338, options.channels > 3, options.extraChannel);
     file = Join({file, LittleEndian(0)});
-    for (uint32_t i = 0; i < stripCount; ++i) file = Join({file, LittleEndian(pixelsAt + i * stripRows * rowBytes)});
+    for (uint32_t i = 0; i < stripCount; ++i) file = Join({file, LittleEndian(pixelOffset + i * stripRows * rowBytes)});
     for (uint32_t i = 0; i < stripCount; ++i)
         file = Join({file, LittleEndian(std::min(stripRows, height - i * stripRows) * rowBytes)});
     return Join({file, pixels});
@@ -188,7 +189,7 @@ std::vector<Sample> Samples() {
              {1, 2, 3, 4}),
          32,
          {0x04030201}},
-        {"DDS, format code", DDS({.number = 23}, {1, 2}), 16, {0x0201}},
+        {"DDS, format code", DDS({.fourCC = 23}, {1, 2}), 16, {0x0201}},
         {"TIFF, two strips", TIFF(1, 3, 2, {1, 2, 3, 4, 5, 6, 7, 8, 9}), 32, {0xFF010203, 0xFF040506, 0xFF070809}},
         {"TIFF, bottom-up",
          TIFF(1, 3, 2, {7, 8, 9, 4, 5, 6, 1, 2, 3}, {.orientation = 4}),
@@ -199,9 +200,15 @@ std::vector<Sample> Samples() {
          32,
          {0xFF010203, 0xFF040506}},
         {"TIFF, alpha", TIFF(2, 1, 1, {255, 0, 51, 51, 1, 2, 3, 255}, {.channels = 4}), 32, {0x33FF0033, 0xFF010203}},
-        {"TIFF, premultiplied alpha", TIFF(1, 1, 1, {51, 0, 10, 51}, {.channels = 4, .extra = 1}), 32, {0x33FF0032}},
-        {"TIFF, unspecified channel", TIFF(1, 1, 1, {51, 0, 10, 51}, {.channels = 4, .extra = 0}), 32, {0x3333000A}},
-        {"TIFF, Lab", TIFF(2, 1, 1, {255, 0, 0, 0, 0, 0}, {.colors = 8}), 32, {0xFFFFFFFF, 0xFF000000}},
+        {"TIFF, premultiplied alpha",
+         TIFF(1, 1, 1, {51, 0, 10, 51}, {.channels = 4, .extraChannel = 1}),
+         32,
+         {0x33FF0032}},
+        {"TIFF, unspecified channel",
+         TIFF(1, 1, 1, {51, 0, 10, 51}, {.channels = 4, .extraChannel = 0}),
+         32,
+         {0x3333000A}},
+        {"TIFF, Lab", TIFF(2, 1, 1, {255, 0, 0, 0, 0, 0}, {.colorSpace = 8}), 32, {0xFFFFFFFF, 0xFF000000}},
         {"raw, 8 bits", Join({{'B', 'G', 'R', 'A'}, LittleEndian(0x08080808, 1, 1), {1, 2, 3, 4}}), 32, {0x04030201}},
         {"raw, 16 bits",
          Join({{'B', 'G', 'R', 'A'}, LittleEndian(0x10101010, 1, 1), {9, 1, 9, 2, 9, 3, 9, 4}}),
@@ -221,7 +228,7 @@ std::vector<Sample> Samples() {
 TEST(ImageFiles, EachFormatIsDetectedAndRead) {
     for (const Sample& sample : Samples()) {
         SCOPED_TRACE(sample.name);
-        support::KeepGoodFile(std::as_bytes(std::span(sample.file)));
+        support::AddToSeedCorpus(std::as_bytes(std::span(sample.file)));
         const auto image = Load(sample.file);
         ASSERT_TRUE(image);
         EXPECT_EQ(image->format.bitsPerPixel, sample.bitsPerPixel);
@@ -276,7 +283,8 @@ TEST(ImageFiles, FilesFromOtherProgramsAreRead) {
 
 // In fax compression, a blank row below another blank row takes a single bit.
 TEST(ImageFiles, HighlyCompressedFaxPagesAreAccepted) {
-    const auto page = Load(TIFF(20000, 64, 64, Bytes(8, 0xFF), {.packing = 4, .bits = 1, .colors = 0, .channels = 1}));
+    const auto page =
+        Load(TIFF(20000, 64, 64, Bytes(8, 0xFF), {.compression = 4, .bits = 1, .colorSpace = 0, .channels = 1}));
     ASSERT_TRUE(page);
     EXPECT_EQ(page->height, 64);
     EXPECT_EQ(page->Row<uint32_t>(63)[19999], 0xFFFFFFFF);
@@ -309,7 +317,7 @@ TEST(ImageFiles, PalettesKeepTheirColours) {
 
 TEST(ImageFiles, DDSKeepsMipmapsAndCubeMapFaces) {
     DDSHeader header{
-        .flags = 0x20007, .height = 5, .width = 5, .levels = 3, .number = 0x31545844, .capabilities = 0x401008};
+        .flags = 0x20007, .height = 5, .width = 5, .levels = 3, .fourCC = 0x31545844, .capabilities = 0x401008};
     Bytes blocks(48);
     std::iota(blocks.begin(), blocks.end(), uint8_t(0));
     auto image = Load(DDS(header, blocks));
@@ -321,7 +329,7 @@ TEST(ImageFiles, DDSKeepsMipmapsAndCubeMapFaces) {
     blocks.resize(44);  // truncates the last mipmap level
     EXPECT_EQ(Load(DDS(header, blocks))->mipMapCount, 2);
 
-    header = {.number = 21, .faces = 0xFE00};
+    header = {.fourCC = 21, .faces = 0xFE00};
     const Bytes cube = DDS(header, blocks);
     image = Load(cube);
     ASSERT_TRUE(image);
@@ -358,7 +366,7 @@ TEST(ImageFiles, BC7IsDecoded) {
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
         const Bytes extension = LittleEndian(98, 3, 0, 1, 0);
-        const auto image = Load(DDS({.height = 4, .width = 4, .number = 0x30315844}, Join({extension, c.block})));
+        const auto image = Load(DDS({.height = 4, .width = 4, .fourCC = 0x30315844}, Join({extension, c.block})));
         ASSERT_TRUE(image);
         Image pixels = MakeImage(4, 4, ARGB32);
         ASSERT_TRUE(CopyImage(*image, pixels));
@@ -368,8 +376,8 @@ TEST(ImageFiles, BC7IsDecoded) {
 }
 
 TEST(ImageFiles, InvalidAndCorruptFilesAreRejected) {
-    Bytes wrongSum = PNG(1, 1, 8, 6, {0, 1, 2, 3, 4});
-    wrongSum[wrongSum.size() - 20] ^= 1;
+    Bytes wrongChecksum = PNG(1, 1, 8, 6, {0, 1, 2, 3, 4});
+    wrongChecksum[wrongChecksum.size() - 20] ^= 1;
     const struct {
         const char* name;
         Bytes file;
@@ -379,7 +387,7 @@ TEST(ImageFiles, InvalidAndCorruptFilesAreRejected) {
         {"PNG, fewer rows than declared", PNG(1, 2, 8, 6, {0, 1, 2, 3, 4})},
         {"PNG, invalid colour type", PNG(8, 8, 8, 5, Bytes(72))},
         {"PNG, invalid filter", PNG(1, 1, 8, 6, {5, 1, 2, 3, 4})},
-        {"PNG, wrong checksum", wrongSum},
+        {"PNG, wrong checksum", wrongChecksum},
         {"PNG, huge", PNG(1 << 20, 1 << 20, 8, 6, {0, 1, 2, 3, 4})},
         {"PNG, a chunk larger than the file", Join({{0x89, 'P', 'N', 'G', 13, 10, 26, 10},
                                                     Chunk("IHDR", Join({BigEndian(1), BigEndian(1), {16, 6, 0, 0, 0}})),
@@ -396,7 +404,7 @@ TEST(ImageFiles, InvalidAndCorruptFilesAreRejected) {
         {"TGA, grey", TGA(3, 1, 1, 8, 0, {1})},
         {"TGA, too large", TGA(10, 32769, 1, 24, 0, Bytes(2000))},
         {"TGA, truncated RLE data", TGA(10, 4, 4, 24, 0, {0x82, 1, 2, 3})},
-        {"DDS, format code without masks", DDS({.pixelFlags = 5, .number = 113}, Bytes(8))},
+        {"DDS, format code without masks", DDS({.pixelFlags = 5, .fourCC = 113}, Bytes(8))},
         {"DDS, masks wider than a pixel",
          DDS({.pixelFlags = 0x40, .bits = 16, .red = 0xFF000000, .green = 0xFF00, .blue = 0xFF}, {1, 2})},
         {"DBIM, masks wider than a pixel", Join({{'D', 'B', 'I', 'M'},
@@ -404,8 +412,8 @@ TEST(ImageFiles, InvalidAndCorruptFilesAreRejected) {
                                                  {0, 0, 0, 0, 2, 24, 0, 0, 8, 8, 8, 0, 24, 16, 8, 0},
                                                  LittleEndian(0xFF000000, 0xFF0000, 0xFF00, 0, 0),
                                                  {1, 2, 3, 0}})},
-        {"DDS, too few blocks", DDS({.height = 64, .width = 64, .number = 0x31545844}, Bytes(100))},
-        {"DDS, pitch too small", DDS({.flags = 0x100F, .width = 2, .pitch = 4, .number = 21}, Bytes(100))},
+        {"DDS, too few blocks", DDS({.height = 64, .width = 64, .fourCC = 0x31545844}, Bytes(100))},
+        {"DDS, pitch too small", DDS({.flags = 0x100F, .width = 2, .pitch = 4, .fourCC = 21}, Bytes(100))},
         {"TIFF, huge", TIFF(20000, 20000, 20000, {1, 2, 3})},
         {"raw, larger than the file",
          Join({{'B', 'G', 'R', 'A'}, LittleEndian(0x08080808, 30000, 30000), {1, 2, 3, 4}})},
@@ -471,10 +479,10 @@ TEST(PNGFilters, MatchAReferenceImplementation) {
                 uint8_t* byte = &expected[y * (rowBytes + 1) + 1 + x];
                 const bool first = x < pixelBytes;
                 const int left = first ? 0 : byte[-pixelBytes], up = y ? byte[-rowBytes - 1] : 0;
-                const int corner = first || !y ? 0 : byte[-rowBytes - 1 - pixelBytes], guess = left + up - corner;
-                const int toLeft = std::abs(guess - left), toUp = std::abs(guess - up),
-                          toCorner = std::abs(guess - corner);
-                const int nearest = toLeft <= toUp && toLeft <= toCorner ? left : toUp <= toCorner ? up : corner;
+                const int upLeft = first || !y ? 0 : byte[-rowBytes - 1 - pixelBytes], prediction = left + up - upLeft;
+                const int toLeft = std::abs(prediction - left), toUp = std::abs(prediction - up),
+                          toUpLeft = std::abs(prediction - upLeft);
+                const int nearest = toLeft <= toUp && toLeft <= toUpLeft ? left : toUp <= toUpLeft ? up : upLeft;
                 const int predictions[] = {0, left, up, (left + up) / 2, nearest};
                 *byte = uint8_t(*byte + predictions[y % 5]);
             }
@@ -526,7 +534,9 @@ TEST(ImageFiles, LoadOptionsAreApplied) {
     const support::TemporaryFolder folder;
     const std::string path = folder / "Ship.bmp";
     ASSERT_TRUE(WriteBMP(path, MakePicture(2, XRGB32, {0xFF0000, 0x0000FF})));
-    const auto load = [&](const ImageOptions& how) { return ReadPixels(ConvertedTo(*LoadImage(path, how), ARGB32)); };
+    const auto load = [&](const ImageOptions& options) {
+        return ReadPixels(ConvertedTo(*LoadImage(path, options), ARGB32));
+    };
     EXPECT_EQ(load({.alphaFile = true}), (Pixels{0xFFFF0000, 0xFF0000FF})) << "no alpha file";
 
     ASSERT_TRUE(WriteBMP(folder / "Ship_a.bmp", MakePicture(2, XRGB32, {0x800000, 0x00FFFF})));

@@ -6,7 +6,7 @@
 namespace library {
 namespace {
 
-uint32_t FilterPixel1(uint32_t pixel, const ImageFilter& filter, const ImageView* second = nullptr,
+uint32_t ApplyToPixel(uint32_t pixel, const ImageFilter& filter, const ImageView* second = nullptr,
                       bool premultiplied = false) {
     Image image = MakePicture(1, ARGB32, {pixel});
     EXPECT_TRUE(FilterImage(image, image, filter, second, premultiplied));
@@ -60,13 +60,13 @@ TEST(Filters, ChangeSinglePixels) {
         {"brightened, fully transparent", 0x00000000, FloatColorScale{{1, 1, 1, 1}, {1, 0, 0, 0}}, 0x00000000, true},
     };
     for (const auto& c : cases)
-        EXPECT_EQ(FilterPixel1(c.pixel, c.filter, nullptr, c.premultiplied), c.expected) << c.name;
+        EXPECT_EQ(ApplyToPixel(c.pixel, c.filter, nullptr, c.premultiplied), c.expected) << c.name;
 }
 
 TEST(Filters, GradientMapSelectsByBrightness) {
     const Image gradient = MakePicture(2, ARGB32, {0xFF0000FF, 0x80FF0000});
-    EXPECT_EQ(FilterPixel1(0xFF101010, GradientMap{}, &gradient), 0xFF0000FFu);
-    EXPECT_EQ(FilterPixel1(0xFF101010, GradientMap{.reverse = true}, &gradient), 0x80FF0000u);
+    EXPECT_EQ(ApplyToPixel(0xFF101010, GradientMap{}, &gradient), 0xFF0000FFu);
+    EXPECT_EQ(ApplyToPixel(0xFF101010, GradientMap{.reverse = true}, &gradient), 0x80FF0000u);
 }
 
 TEST(Filters, BrightClipWithoutAFillKeepsTargetPixels) {
@@ -113,13 +113,13 @@ TEST(Filters, WholeImagesMatchThePerPixelRule) {
     expect(Invert{}, [](FilterPixel p, FilterPixel) { return InvertRule()(p); });
     expect(PremultipliedAlpha{}, [](FilterPixel p, FilterPixel) { return PremultiplyRule()(p); });
     expect(BlendOver{BlendType::Normal}, BlendRule<BlendType::Normal>{256});
-    expect(BlendOver{BlendType::Multiple}, BlendRule<BlendType::Multiple>{256});
+    expect(BlendOver{BlendType::Multiply}, BlendRule<BlendType::Multiply>{256});
     expect(BlendOver{BlendType::Add}, BlendRule<BlendType::Add>{256});
     expect(BlendOver{BlendType::NormalWithAlpha, 200}, BlendRule<BlendType::NormalWithAlpha>{BlendWeight(200)});
 }
 
 // A straightforward reference blur: first horizontal, then vertical, with edge pixels repeated.
-Pixels BlurPlainly(const Image& image, const GaussWeights& gauss) {
+Pixels ReferenceBlur(const Image& image, const GaussWeights& gauss) {
     Image source = CloneImage(image), target = CloneImage(image);
     for (const Point direction : {Point{1, 0}, Point{0, 1}}) {
         for (int y = 0; y < image.height; ++y)
@@ -142,12 +142,12 @@ Pixels BlurPlainly(const Image& image, const GaussWeights& gauss) {
 TEST(Filters, GaussMatchesAReferenceBlur) {
     for (const Gauss filter : {Gauss{0, 100}, Gauss{8, 300}, Gauss{16, 1600}, Gauss{100, 27200}}) {
         Image image = MakeNoise(37, 21, ARGB32);
-        const Pixels expected = BlurPlainly(image, MakeGaussWeights(filter));
+        const Pixels expected = ReferenceBlur(image, MakeGaussWeights(filter));
         EXPECT_TRUE(FilterImage(image, image, filter));
         EXPECT_EQ(ReadPixels(image), expected) << filter.pixelWidth;
     }
-    EXPECT_EQ(FilterPixel1(0x12345678, Gauss{8, 0}), 0x12345678u);
-    EXPECT_EQ(FilterPixel1(0xFFFFFFFF, Gauss{8, 800}), 0xFDFDFDFDu);
+    EXPECT_EQ(ApplyToPixel(0x12345678, Gauss{8, 0}), 0x12345678u);
+    EXPECT_EQ(ApplyToPixel(0xFFFFFFFF, Gauss{8, 800}), 0xFDFDFDFDu);
 }
 
 TEST(Filters, WriteToTheTopLeftOfTheTarget) {
@@ -184,11 +184,11 @@ TEST(Filters, WorkWhenSourceAndTargetOverlap) {
     for (const ImageFilter& filter :
          {ImageFilter(Invert{}), ImageFilter(Gauss{8, 300}), ImageFilter(DownScale{2}), ImageFilter(Bicubic{{9, 5}})})
         for (const Rect destination : {Rect{0, 0, 12, 6}, {1, 1, 12, 6}}) {
-            Image image = CloneImage(noise), apart = CloneImage(noise);
-            ImageView target = image.Part(destination), expected = apart.Part(destination);
+            Image image = CloneImage(noise), separate = CloneImage(noise);
+            ImageView target = image.Part(destination), expected = separate.Part(destination);
             EXPECT_TRUE(FilterImage(image.Part(area), target, filter));
             EXPECT_TRUE(FilterImage(noise.Part(area), expected, filter));
-            EXPECT_EQ(ReadPixels(image), ReadPixels(apart)) << filter.index();
+            EXPECT_EQ(ReadPixels(image), ReadPixels(separate)) << filter.index();
         }
 }
 
@@ -265,7 +265,7 @@ TEST(Blends, CombineColours) {
         {BlendType::Normal, 0x12000000, 0xFFFFFFFF, 255, false, 0x12FEFEFE},
         {BlendType::Normal, 0x12345678, 0x00FFFFFF, 255, false, 0x12345678},
         {BlendType::Normal, 0x12345678, 0xFFFFFFFF, 0, false, 0x12345678},
-        {BlendType::Multiple, 0xFF808080, 0xFFFF8000, 255, false, 0xFF7F4000},
+        {BlendType::Multiply, 0xFF808080, 0xFFFF8000, 255, false, 0xFF7F4000},
         {BlendType::Difference, 0xFF804020, 0xFF408020, 255, false, 0xFF400000},
         {BlendType::Add, 0xFF804020, 0xFFFF1010, 255, false, 0xFFFE4F2F},
         {BlendType::Screen, 0xFF000000, 0xFFFF0080, 255, false, 0xFFFE0080},
@@ -280,12 +280,12 @@ TEST(Blends, CombineColours) {
         {BlendType::NormalWithAlpha, 0x00000000, 0xFF0A0B0C, 255, false, 0xFF0A0B0C},
         {BlendType::NormalWithAlpha, 0x00000000, 0x00FFFFFF, 255, false, 0x00000000},
         {BlendType::AddWithAlpha, 0xFF102030, 0xFF010203, 255, false, 0xFF112233},
-        {BlendType::MultipleAlphaOnly, 0xFF102030, 0x80000000, 255, false, 0x7F102030},
+        {BlendType::MultiplyAlphaOnly, 0xFF102030, 0x80000000, 255, false, 0x7F102030},
         {BlendType::Normal, 0x80404040, 0xFFFFFFFF, 0, true, 0x803F3F3F},
     };
     for (const auto& c : cases) {
         const Image above = MakePicture(1, ARGB32, {c.above});
-        EXPECT_EQ(FilterPixel1(c.below, BlendOver{c.type, c.ratio}, &above, c.premultiplied), c.expected)
+        EXPECT_EQ(ApplyToPixel(c.below, BlendOver{c.type, c.ratio}, &above, c.premultiplied), c.expected)
             << "type " << int(c.type);
     }
     EXPECT_FALSE(CheckFilter(BlendOver{BlendType(1)}, {1, 1}, Size{1, 1}));
@@ -294,7 +294,7 @@ TEST(Blends, CombineColours) {
 
 TEST(Blends, MixChannelsOfTwoImages) {
     const Image other = MakePicture(1, ARGB32, {0x08050607});
-    EXPECT_EQ(FilterPixel1(0x04010203, MixChannels{{2, 1, 4, 7}}, &other), 0x08030205u);
+    EXPECT_EQ(ApplyToPixel(0x04010203, MixChannels{{2, 1, 4, 7}}, &other), 0x08030205u);
     EXPECT_FALSE(CheckFilter(MixChannels{{8, 1, 4, 7}}, {1, 1}, Size{1, 1}));
 }
 

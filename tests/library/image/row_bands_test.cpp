@@ -12,11 +12,11 @@ namespace library {
 TEST(RowBands, CoverEachRowOnceWithConcurrentCallers) {
     const auto call = [] {
         for (const int rows : {1, 2, 99, 1000}) {
-            std::vector<std::atomic<int>> seen(static_cast<size_t>(rows));
+            std::vector<std::atomic<int>> visits(static_cast<size_t>(rows));
             ForRowBands(rows, 1'000'000 / rows, PixelCost::Expensive, [&](int top, int bottom) {
-                for (int y = top; y < bottom; ++y) ++seen[size_t(y)];
+                for (int y = top; y < bottom; ++y) ++visits[size_t(y)];
             });
-            EXPECT_EQ(std::ranges::count_if(seen, [](const auto& times) { return times == 1; }), rows);
+            EXPECT_EQ(std::ranges::count_if(visits, [](const auto& times) { return times == 1; }), rows);
         }
     };
     const std::jthread other([&] {

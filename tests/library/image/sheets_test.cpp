@@ -23,8 +23,8 @@ public:
     }
     void Add(const ImageView& source) {
         const int left = next % columns * cell.width, top = next / columns * cell.height;
-        ImageView place = image.Part({left, top, left + cell.width, top + cell.height});
-        EXPECT_TRUE(FilterImage(place, place, BlendOver{}, &source));
+        ImageView cellArea = image.Part({left, top, left + cell.width, top + cell.height});
+        EXPECT_TRUE(FilterImage(cellArea, cellArea, BlendOver{}, &source));
         ++next;
     }
     void ExpectMatchesReference(const std::string& name) const { support::ExpectMatchesReference(name, image); }
@@ -66,7 +66,7 @@ TEST(Sheets, BlendsMatchTheReferenceImage) {
     Sheet sheet({village.width, village.height}, 5, 18);
     sheet.Add(village);
     sheet.Add(face);
-    for (int type = 0; type <= int(BlendType::MultipleAlphaOnly); ++type) {
+    for (int type = 0; type <= int(BlendType::MultiplyAlphaOnly); ++type) {
         if (type == 1) continue;
         Image source = CloneImage(village);
         EXPECT_TRUE(FilterImage(village, source, BlendOver{BlendType(type)}, &face));

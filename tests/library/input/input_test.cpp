@@ -15,7 +15,7 @@ using support::VirtualScreen;
 
 namespace {
 
-bool Until(const std::function<bool()>& isTrue) {
+bool PumpUntil(const std::function<bool()>& isTrue) {
     return Eventually([&] { return PumpMessages() && isTrue(); });
 }
 
@@ -45,7 +45,7 @@ protected:
 
 TEST_F(ConnectedPads, GamepadsUseAStandardLayout) {
     VirtualPad pad(VirtualPad::Gamepad);
-    ASSERT_TRUE(Until([] { return Read(1).hats[0] == -1 && GetPadButtons(1) == 0; }));
+    ASSERT_TRUE(PumpUntil([] { return Read(1).hats[0] == -1 && GetPadButtons(1) == 0; }));
     EXPECT_TRUE(reported.starts_with("Pad 1: ") && reported.ends_with(" (known layout)")) << reported;
 
     enum Axis { X, Y, RightX, RightY, LeftTrigger, RightTrigger };
@@ -96,7 +96,7 @@ TEST_F(ConnectedPads, GamepadsUseAStandardLayout) {
 
 TEST_F(ConnectedPads, OtherPadsReportRawButtonsAndHats) {
     VirtualPad pad(VirtualPad::Joystick, 2, 12, 1);
-    ASSERT_TRUE(Until([] { return GetPadButtons(1) == 0 && Read(1).hats[0] == -1; }));
+    ASSERT_TRUE(PumpUntil([] { return GetPadButtons(1) == 0 && Read(1).hats[0] == -1; }));
     EXPECT_TRUE(reported.starts_with("Pad 1: ") && reported.ends_with(" (unknown layout)")) << reported;
     const struct { int hat, angle, bits; } hats[] = {{1, 0, 8}, {3, 4500, 0xC}, {6, 13500, 5}, {8, 27000, 2}};
     for (const auto& c : hats) {
@@ -116,7 +116,7 @@ TEST_F(ConnectedPads, OtherPadsReportRawButtonsAndHats) {
 
 TEST_F(ConnectedPads, InfrequentPollingLosesNoPresses) {
     VirtualPad gamepad(VirtualPad::Gamepad), joystick(VirtualPad::Joystick);
-    ASSERT_TRUE(Until([] { return GetPad(1) && GetPad(2); }));
+    ASSERT_TRUE(PumpUntil([] { return GetPad(1) && GetPad(2); }));
     const auto tapPad = [](VirtualPad& pad, int button) {
         pad.Press(button);
         PumpMessages();
@@ -126,24 +126,24 @@ TEST_F(ConnectedPads, InfrequentPollingLosesNoPresses) {
         std::function<void()> tap;
         std::function<bool()> isDown;
     } devices[] = {
-        {[] { support::Strike('z'); }, [] { return IsKeyDown(Key::Z); }},
+        {[] { support::TapKey('z'); }, [] { return IsKeyDown(Key::Z); }},
         {[&] { tapPad(gamepad, 0); }, [] { return GetPadButtons(1) == 0x10; }},
         {[&] { tapPad(joystick, 3); }, [] { return GetPadButtons(2) == 0x80; }},
     };
     for (const auto& device : devices) {
         SCOPED_TRACE(&device - devices);
-        std::string looks;
-        const auto look = [&](int pumps) {
+        std::string states;
+        const auto poll = [&](int pumps) {
             while (pumps-- > 0) PumpMessages();
             RecallPresses();
-            looks += device.isDown() ? '1' : '0';
+            states += device.isDown() ? '1' : '0';
         };
-        look(1);
+        poll(1);
         device.tap();
-        look(3);
+        poll(3);
         device.tap();  // a second press, which must not look like one long press
-        for (const int pumps : {3, 3, 1}) look(pumps);
-        EXPECT_EQ(looks, "01010");
+        for (const int pumps : {3, 3, 1}) poll(pumps);
+        EXPECT_EQ(states, "01010");
         device.tap();
         PumpMessages();
         PumpMessages();
@@ -159,33 +159,33 @@ TEST(Input, MousePositionIsInScreenPixelsInAScaledWindow) {
     SetWindowScreenSize({320, 240});
     SetWindowScaleRate(2, -1);
     ASSERT_TRUE(StartWindow());
-    const auto inside = [] { return GetMainWindow()->State().clientArea; };
+    const auto clientArea = [] { return GetMainWindow()->State().clientArea; };
     // The window's position is not final until it has a frame.
-    ASSERT_TRUE(Until([&] { return GetMainWindow()->FrameWidths().top > 0 && IsMainWindowActive(); }));
-    ASSERT_TRUE(Until([&] { return inside().Width() == 640; }));
-    screen.Do("mousemove " + std::to_string(inside().left + 201) + " " + std::to_string(inside().top + 100) +
-              " click 3 click 5 click 5 click 4");
-    EXPECT_TRUE(Until([] { return GetMouseButtons() == 2; }));
+    ASSERT_TRUE(PumpUntil([&] { return GetMainWindow()->FrameWidths().top > 0 && IsMainWindowActive(); }));
+    ASSERT_TRUE(PumpUntil([&] { return clientArea().Width() == 640; }));
+    screen.RunXdotool("mousemove " + std::to_string(clientArea().left + 201) + " " +
+                      std::to_string(clientArea().top + 100) + " click 3 click 5 click 5 click 4");
+    EXPECT_TRUE(PumpUntil([] { return GetMouseButtons() == 2; }));
     EXPECT_EQ(GetMousePosition(), (Point{100, 50}));
-    ASSERT_TRUE(Until([] { return TakeMouseWheelRotation(false) == 1; })) << "reversing restarts the count";
-    EXPECT_EQ(TakeMouseWheelRotation(true), 1);
-    EXPECT_EQ(TakeMouseWheelRotation(true), 0);
-    ASSERT_TRUE(Until([] { return GetMouseButtons() == 0; }));
+    ASSERT_TRUE(PumpUntil([] { return GetMouseWheelRotation(false) == 1; })) << "reversing restarts the count";
+    EXPECT_EQ(GetMouseWheelRotation(true), 1);
+    EXPECT_EQ(GetMouseWheelRotation(true), 0);
+    ASSERT_TRUE(PumpUntil([] { return GetMouseButtons() == 0; }));
     RecallPresses();
     EXPECT_EQ(GetMouseButtons(), 2);
 
-    screen.Do("mousemove_relative 20 0");
-    ASSERT_TRUE(Until([] { return GetMousePosition() == Point{110, 50}; }));
+    screen.RunXdotool("mousemove_relative 20 0");
+    ASSERT_TRUE(PumpUntil([] { return GetMousePosition() == Point{110, 50}; }));
     const Point corner = GetMainWindowPosition();
     MoveMainWindow(corner.x - 40, corner.y - 20);
-    EXPECT_TRUE(Until([] { return GetMousePosition() == Point{130, 60}; })) << "the window moved, not the mouse";
+    EXPECT_TRUE(PumpUntil([] { return GetMousePosition() == Point{130, 60}; })) << "the window moved, not the mouse";
 
-    screen.Do("keydown Right");
-    EXPECT_TRUE(Until([] { return IsKeyDown(Key::Right); }));
-    EXPECT_EQ(GetPadButtons(1 + AddKeyboard), PadRight);
+    screen.RunXdotool("keydown Right");
+    EXPECT_TRUE(PumpUntil([] { return IsKeyDown(Key::Right); }));
+    EXPECT_EQ(GetPadButtons(1 + WithKeyboard), PadRight);
     EXPECT_EQ(CheckAnyInputDown(1), Key::Right);
     EXPECT_FALSE(CheckAnyInputDown(4));
-    screen.Do("keyup Right");
-    EXPECT_TRUE(Until([] { return !CheckAnyInputDown(7); }));
+    screen.RunXdotool("keyup Right");
+    EXPECT_TRUE(PumpUntil([] { return !CheckAnyInputDown(7); }));
     EndWindow();
 }

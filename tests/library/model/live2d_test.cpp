@@ -15,11 +15,11 @@ TEST(Live2D, LogsWhichFunctionIsMissing) {
     support::TemporaryFolder folder;
     SetLogFilePath(folder / "Log.txt");
     SetLogFileOutput(true);
-    int asked = 0;
-    EXPECT_TRUE(HasLive2DFunctions([&](const char*) -> void* { return ++asked, &asked; }));
-    EXPECT_EQ(asked, 36);
+    int lookups = 0;
+    EXPECT_TRUE(HasLive2DFunctions([&](const char*) -> void* { return ++lookups, &lookups; }));
+    EXPECT_EQ(lookups, 36);
     EXPECT_FALSE(HasLive2DFunctions(
-        [&](const char* name) -> void* { return name == std::string_view("csmGetMocVersion") ? nullptr : &asked; }));
+        [&](const char* name) -> void* { return name == std::string_view("csmGetMocVersion") ? nullptr : &lookups; }));
     SetLogFileOutput(false);
     EXPECT_NE(support::ReadText(folder / "Log.txt").find("The Live2D library lacks the function csmGetMocVersion\n"),
               std::string::npos);
@@ -27,7 +27,7 @@ TEST(Live2D, LogsWhichFunctionIsMissing) {
 
 // An unrelated library stands in for the real one: it loads, but lacks the functions.
 TEST(Live2D, LibraryIsFoundNextToTheExecutable) {
-    const auto core = std::filesystem::path(platform::ProgramFile()).parent_path() / "libLive2DCubismCore.so";
+    const auto core = std::filesystem::path(platform::ExecutablePath()).parent_path() / "libLive2DCubismCore.so";
     support::TemporaryFolder folder;
     SetLogFilePath(folder / "Log.txt");
     SetLogFileOutput(true);
@@ -64,7 +64,7 @@ TEST(Live2D, ValuesConvertToTextAndBoolean) {
         bool isText, truth;  // `truth` is the result with a default of true
     } cases[] = {
         {{Live2DValue::Text, "idle"}, "idle", true, true},
-        {{Live2DValue::Truth, {}, false}, "false", false, false},
+        {{Live2DValue::Bool, {}, false}, "false", false, false},
         {{}, "JsonNullValue", false, true},
         {Live2DValue::Find("motion"), "JsonError:type mismatch", true, true},
     };
@@ -72,7 +72,7 @@ TEST(Live2D, ValuesConvertToTextAndBoolean) {
         EXPECT_EQ(c.value.GetText(), c.text);
         EXPECT_EQ(c.value.IsText(), c.isText);
         EXPECT_EQ(c.value == c.text, c.isText);
-        EXPECT_EQ(c.value.ToTruth(true), c.truth);
+        EXPECT_EQ(c.value.ToBool(true), c.truth);
     }
 }
 

@@ -19,13 +19,15 @@ protected:
         recorder.reset();
         CloseGraphics();
     }
-    std::vector<RecordedMesh>& draws = RecordMeshes::draws;
+    std::vector<RecordedMesh>& draws = MeshRecorder::draws;
 
 private:
-    std::optional<RecordMeshes> recorder;
+    std::optional<MeshRecorder> recorder;
 };
 
-Matrix4D Moved(double x, double y, double z) { return {{{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {x, y, z, 1}}}}; }
+Matrix4D Translation(double x, double y, double z) {
+    return {{{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {x, y, z, 1}}}};
+}
 // One triangle in the middle of the screen.
 ModelMeshBase MakeMesh(int frame = 0, int material = 0) {
     std::vector<Vertex3D> vertices(3);
@@ -38,7 +40,7 @@ TEST_F(Models, AreRejectedIfAnIndexIsOutOfRange) {
     const struct {
         const char* name;
         std::function<void(ModelBase& base)> change;
-        bool made = false;
+        bool isValid = false;
     } cases[] = {
         {"nothing wrong", [](ModelBase&) {}, true},
         {"no vertices", [](ModelBase& b) { b.meshes[0].vertices.clear(), b.meshes[0].indices.clear(); }, true},
@@ -58,7 +60,7 @@ TEST_F(Models, AreRejectedIfAnIndexIsOutOfRange) {
         ModelBase base = MakeBase();
         c.change(base);
         const auto handle = MakeModelBase(std::move(base));
-        EXPECT_EQ(bool(handle), c.made);
+        EXPECT_EQ(bool(handle), c.isValid);
         if (handle) DrawModel(MakeModel(*handle).ValueOr(-1));
     }
 }
@@ -94,12 +96,12 @@ TEST_F(Models, DrawOpaqueMeshesFirst) {
 }
 
 TEST_F(Models, AppearancesAreMultipliedDownTheHierarchy) {
-    ModelBase base = {.frames = {{.transform = Moved(1, 0, 0)}, {.parent = 0, .transform = Moved(0, 2, 0)}},
+    ModelBase base = {.frames = {{.transform = Translation(1, 0, 0)}, {.parent = 0, .transform = Translation(0, 2, 0)}},
                       .materials = {{.diffuse = {1, .5f, 1, 1}}},
                       .meshes = {MakeMesh(1)}};
     const int handle = *MakeModel(*MakeModelBase(base));
     Model& model = *LookupHandle<Model>(handle);
-    model.transform = Moved(0, 0, 3);
+    model.transform = Translation(0, 0, 3);
     model.appearance.diffuse = {.5f, 1, 1, 1}, model.appearance.opacity = .5f;
     model.frames[0].appearance.diffuse = {1, .5f, 1, 1}, model.frames[1].appearance.opacity = .5f;
     model.meshes[0].appearance.diffuse = {1, 1, .25f, 1}, model.meshes[0].ink = Ink{.blend = Blend::Add};
@@ -108,7 +110,7 @@ TEST_F(Models, AppearancesAreMultipliedDownTheHierarchy) {
     EXPECT_EQ(draws[0].material.diffuse, (ColorF{.5f, .25f, .25f, 1}));
     EXPECT_EQ(draws[0].material.ink.blend, Blend::Add);
     EXPECT_EQ(draws[0].opacity, .25f);
-    EXPECT_EQ(draws[0].matrices[0], MultiplyMatrix(Moved(1, 2, 3), GetCamera().view));
+    EXPECT_EQ(draws[0].matrices[0], MultiplyMatrix(Translation(1, 2, 3), GetCamera().view));
 
     const auto isDrawn = [&] {
         draws.clear();
@@ -119,7 +121,7 @@ TEST_F(Models, AppearancesAreMultipliedDownTheHierarchy) {
     EXPECT_FALSE(isDrawn());
     model.frames[0].appearance.visible = true, model.appearance.diffuse.alpha = 0;
     EXPECT_FALSE(isDrawn());
-    model.appearance.diffuse.alpha = 1, model.transform = Moved(5000, 0, 0);  // far off screen
+    model.appearance.diffuse.alpha = 1, model.transform = Translation(5000, 0, 0);  // far off screen
     EXPECT_FALSE(isDrawn());
     model.materials[0].vertexShader = 1;  // may move the mesh into view
     EXPECT_TRUE(isDrawn());
@@ -129,54 +131,54 @@ TEST_F(Models, AppearancesAreMultipliedDownTheHierarchy) {
 
 TEST_F(Models, ShapesAndBonesMoveTheirVertices) {
     ModelBase base = MakeBase();
-    base.frames.push_back({.transform = Moved(0, 7, 0)});
+    base.frames.push_back({.transform = Translation(0, 7, 0)});
     base.shapes = {{{{.vertex = 1, .offset = {4, 0, 0}}}}, {{{.vertex = 1, .offset = {0, 8, 0}}}}};
     base.meshes[0].bones = {{}, {.frame = 1}};
-    for (const float second : {0.f, .5f, 1.f}) {
-        base.meshes[0].weights.push_back({0, 1 - second});
-        base.meshes[0].weights.push_back({1, second});
+    for (const float secondWeight : {0.f, .5f, 1.f}) {
+        base.meshes[0].weights.push_back({0, 1 - secondWeight});
+        base.meshes[0].weights.push_back({1, secondWeight});
     }
     // With more than eight weights per vertex, skinning runs on the CPU.
-    ModelBase many = base;
-    many.meshes[0].weights.clear();
+    ModelBase manyWeights = base;
+    manyWeights.meshes[0].weights.clear();
     for (size_t i = 0; i < 3; ++i) {
-        many.meshes[0].weights.push_back(base.meshes[0].weights[i * 2]);
-        many.meshes[0].weights.resize(many.meshes[0].weights.size() + 7);
-        many.meshes[0].weights.push_back(base.meshes[0].weights[i * 2 + 1]);
+        manyWeights.meshes[0].weights.push_back(base.meshes[0].weights[i * 2]);
+        manyWeights.meshes[0].weights.resize(manyWeights.meshes[0].weights.size() + 7);
+        manyWeights.meshes[0].weights.push_back(base.meshes[0].weights[i * 2 + 1]);
     }
-    std::vector<Vector> seen[2];  // in camera space
-    for (const bool moved : {false, true}) {
-        const int handle = *MakeModel(*MakeModelBase(moved ? many : base));
+    std::vector<Vector> positions[2];  // in camera space
+    for (const bool onCpu : {false, true}) {
+        const int handle = *MakeModel(*MakeModelBase(onCpu ? manyWeights : base));
         Model& model = *LookupHandle<Model>(handle);
         draws.clear();
         DrawModel(handle);
         model.shapeRates = {.5f, 5e-8f};
         DrawModel(handle);
         ASSERT_EQ(draws.size(), 2);
-        EXPECT_EQ(draws[1].weights, moved ? 0 : 4);
-        EXPECT_EQ(draws[1].matrices.size(), moved ? 1 : 2);
-        if (!moved) {
+        EXPECT_EQ(draws[1].weights, onCpu ? 0 : 4);
+        EXPECT_EQ(draws[1].matrices.size(), onCpu ? 1 : 2);
+        if (!onCpu) {
             EXPECT_EQ(draws[0].vertices[1].position, (Vector{90, 60, 0}));
             EXPECT_EQ(draws[1].vertices[1].position, (Vector{92, 60, 0}));
             SkinVertices(base.meshes[0], draws[1].matrices, draws[1].vertices);
         }
-        for (const Vertex3D& vertex : draws[1].vertices) seen[moved].push_back(vertex.position);
+        for (const Vertex3D& vertex : draws[1].vertices) positions[onCpu].push_back(vertex.position);
     }
-    EXPECT_EQ(seen[0], seen[1]);
+    EXPECT_EQ(positions[0], positions[1]);
     const auto eye = GetCamera().view.rows[3];
-    EXPECT_EQ(seen[0][1], (Vector{float(92 + eye[0]), float(63.5 + eye[1]), float(eye[2])}));
+    EXPECT_EQ(positions[0][1], (Vector{float(92 + eye[0]), float(63.5 + eye[1]), float(eye[2])}));
 }
 
 TEST_F(Models, CopiesAreDrawnInBatches) {
     ModelBase base = MakeBase();
     const int handle = *MakeModel(*MakeModelBase(base));
     std::vector<Matrix4D>& copies = LookupHandle<Model>(handle)->instances;
-    for (int i = 0; i < 1000; ++i) copies.push_back(Moved(i, 0, 0));
+    for (int i = 0; i < 1000; ++i) copies.push_back(Translation(i, 0, 0));
     DrawModel(handle);
     ASSERT_EQ(draws.size(), 3);
     EXPECT_EQ(draws[0].instances, 340);
     EXPECT_EQ(draws[2].instances, 320);
-    EXPECT_EQ(draws[2].matrices[0], MultiplyMatrix(Moved(680, 0, 0), GetCamera().view));
+    EXPECT_EQ(draws[2].matrices[0], MultiplyMatrix(Translation(680, 0, 0), GetCamera().view));
     EXPECT_TRUE(copies.empty());
 }
 
@@ -186,7 +188,7 @@ TEST_F(Models, DistantOutlinesKeepAMinimumWidth) {
     const int handle = *MakeModel(*MakeModelBase(base));
     const auto widthAt = [&](double distance) {
         draws.clear();
-        LookupHandle<Model>(handle)->transform = Moved(0, 0, distance);
+        LookupHandle<Model>(handle)->transform = Translation(0, 0, distance);
         DrawModel(handle);
         EXPECT_EQ(draws.size(), 2);
         const double onScreen = ProjectWorldToScreenD({0, 0, distance}).x;
@@ -199,9 +201,9 @@ TEST_F(Models, DistantOutlinesKeepAMinimumWidth) {
     // A distant copy doesn't thicken the outline of a near one, and an origin beside the camera keeps the width.
     Model& model = *LookupHandle<Model>(handle);
     const double camera = -GetCamera().view.rows[3][2];
-    std::vector crowd(1000, Moved(0, 0, 5000));  // needs several draws
-    crowd[1] = Moved(0, 0, -80);
-    for (const std::vector<Matrix4D>& copies : {crowd, {Moved(0, 0, camera)}}) {
+    std::vector manyCopies(1000, Translation(0, 0, 5000));  // needs several draws
+    manyCopies[1] = Translation(0, 0, -80);
+    for (const std::vector<Matrix4D>& copies : {manyCopies, {Translation(0, 0, camera)}}) {
         model.instances = copies;
         DrawModel(handle);
         EXPECT_EQ(draws.back().outline, .5f);

@@ -10,7 +10,7 @@ namespace library {
 namespace {
 
 // Uses a movie in which frame N has a luma of 16 + 4 * N.
-class Pictures : public testing::Test {
+class DecodedFrames : public testing::Test {
 protected:
     void SetUp() override {
         support::RunFfmpeg(
@@ -34,7 +34,7 @@ protected:
     std::unique_ptr<FrameSource> source;
 };
 
-TEST_F(Pictures, AreDecodedInOrderAndAfterASeek) {
+TEST_F(DecodedFrames, AreDecodedInOrderAndAfterASeek) {
     EXPECT_EQ(source->Frames(), 25);
     EXPECT_TRUE(source->IsTheora());
     for (const int frame : {0, 1, 2, 7, 24}) EXPECT_EQ(Show(frame), frame);
@@ -48,7 +48,7 @@ TEST_F(Pictures, AreDecodedInOrderAndAfterASeek) {
     EXPECT_EQ(Show(1), 1);
 }
 
-TEST_F(Pictures, WrapAroundWhenLooping) {
+TEST_F(DecodedFrames, WrapAroundWhenLooping) {
     source->SetLoops(true);
     for (const int frame : {20, 24, 25, 30, 49, 50, 101}) EXPECT_EQ(Show(frame), frame % 25);
     source->SetLoops(false);

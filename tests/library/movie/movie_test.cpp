@@ -44,7 +44,7 @@ protected:
         support::RunFfmpeg("-f lavfi -i testsrc=s=320x240:r=25:d=1 -c:v rawvideo -pix_fmt yuv420p " +
                            *files / "large.avi");
         for (const char* name : {"theora.ogv", "mpeg4.avi", "silent.ogv"})
-            support::KeepGoodFile(support::Bytes(support::ReadText(*files / name)));
+            support::AddToSeedCorpus(support::Bytes(support::ReadText(*files / name)));
     }
     static void TearDownTestSuite() { files.reset(); }
 
@@ -70,18 +70,18 @@ protected:
     }
 
     // Draws the movie and returns the number of the frame that it shows.
-    static int Shown(int texture) {
+    static int DrawAndGetFrame(int texture) {
         DrawTexture(texture, {0, 0}, {.opaque = true});
         const Color color = FromARGB(ReadTexture(BackScreen, Rect{0, 0, 32, 16})->Row<uint32_t>(8)[16]);
         EXPECT_NEAR(color.red, color.blue, 3);
         return int(std::lround(color.green / 1.164 / 8));
     }
     static bool Ends(int texture) {
-        return support::Eventually([texture] { return Shown(texture), !GetMovieState(texture)->isPlaying; });
+        return support::Eventually([texture] { return DrawAndGetFrame(texture), !GetMovieState(texture)->isPlaying; });
     }
 
     // Returns the audio position of the only playing movie in milliseconds, or -1 if it is silent.
-    static int64_t Heard() {
+    static int64_t AudioPositionMs() {
         int64_t ms = -1;
         ForEachHandle<Sound>([&ms](int sound, Sound&) {
             const SoundState state = *GetSoundState(sound);
@@ -107,7 +107,7 @@ TEST_P(Movie, PlaysFromFirstFrameToLast) {
         EXPECT_EQ(size, (Size{32, 16}));
         EXPECT_EQ(GetMovieState(texture)->frames, Frames);
         EXPECT_EQ(GetMovieState(texture)->framePeriod, 1000000 / Rate);
-        EXPECT_EQ(Shown(texture), 0);
+        EXPECT_EQ(DrawAndGetFrame(texture), 0);
         EXPECT_FALSE(GetMovieState(texture)->isPlaying);
 
         bool hasSound = false;
@@ -116,18 +116,19 @@ TEST_P(Movie, PlaysFromFirstFrameToLast) {
         EXPECT_TRUE(GetMovieState(texture)->isPlaying);
         int last = 0;
         EXPECT_TRUE(support::Eventually([&] {
-            const int shown = Shown(texture);
+            const int shown = DrawAndGetFrame(texture);
             EXPECT_GE(shown, last);
-            if (const int64_t heard = Heard(); heard >= 0) {
+            if (const int64_t audioMs = AudioPositionMs(); audioMs >= 0) {
                 hasSound = true;
-                EXPECT_NEAR(double(GetMovieState(texture)->time), double(heard), 250);
+                EXPECT_NEAR(double(GetMovieState(texture)->time), double(audioMs), 250);
             }
             last = shown;
             return !GetMovieState(texture)->isPlaying;
         }));
         EXPECT_GE(GetMicrosecondTime() - begin, 900000);
         EXPECT_EQ(hasSound, name != std::string_view("silent.ogv"));
-        EXPECT_TRUE(support::Eventually([texture] { return Shown(texture) == Frames - 1; }));  // the last frame stays
+        EXPECT_TRUE(
+            support::Eventually([texture] { return DrawAndGetFrame(texture) == Frames - 1; }));  // the last frame stays
 
         PlayMovie(texture, false);  // restarts from the beginning
         EXPECT_LT(GetMovieState(texture)->time, 500);
@@ -156,10 +157,10 @@ TEST_P(Movie, FrameIsUpToDateWithoutBeingDrawn) {
     const int texture = LoadTexture(*files / "silent.ogv").ValueOr(-1), other = MakeTexture({32, 16}).ValueOr(-1);
     SeekMovie(texture, 10 * 1000 / Rate);
     EXPECT_TRUE(CopyTexture(texture, {0, 0, 32, 16}, other));
-    EXPECT_EQ(Shown(other), 10);
+    EXPECT_EQ(DrawAndGetFrame(other), 10);
     SeekMovie(texture, 20 * 1000 / Rate);
     SetSecondTexture({.texture = texture, .kind = SecondTexture::CrossFade, .ratio = 255});
-    EXPECT_EQ(Shown(other), 20);
+    EXPECT_EQ(DrawAndGetFrame(other), 20);
 }
 
 TEST_P(Movie, KeepsWrittenPixelsUntilItsNextFrame) {
@@ -167,32 +168,32 @@ TEST_P(Movie, KeepsWrittenPixelsUntilItsNextFrame) {
               other = LoadTexture(*files / "silent.ogv").ValueOr(-1);
     SeekMovie(other, 10 * 1000 / Rate);
     EXPECT_TRUE(CopyTexture(other, {0, 0, 32, 16}, texture));
-    EXPECT_EQ(Shown(texture), 10);
+    EXPECT_EQ(DrawAndGetFrame(texture), 10);
     SeekMovie(texture, 20 * 1000 / Rate);
-    EXPECT_EQ(Shown(texture), 20);
+    EXPECT_EQ(DrawAndGetFrame(texture), 20);
 }
 
 TEST_P(Movie, PlaysInTheCellsOfASpriteSheet) {
     const std::vector<int> cells = LoadSheet(*files / "silent.ogv", {.columns = 2}).ValueOr({});
     ASSERT_EQ(cells.size(), 2u);
     DeleteHandle(cells[0]);
-    Size called;
-    SetMovieFrameCallback(cells[1], [&](int of, int64_t) { called = GetTextureSize(of).value_or(Size{}); });
+    Size callbackSize;
+    SetMovieFrameCallback(cells[1], [&](int movie, int64_t) { callbackSize = GetTextureSize(movie).value_or(Size{}); });
     for (const int frame : {10, 20}) {
         SeekMovie(cells[1], frame * 1000 / Rate);
         EXPECT_NEAR(GetPixel(cells[1], {8, 8}).value_or(Color{}).green, frame * 8 * 1.164, 3);
     }
-    EXPECT_EQ(called, (Size{32, 16}));
+    EXPECT_EQ(callbackSize, (Size{32, 16}));
 }
 
 TEST_P(Movie, KeepsItsFrameAfterContextLoss) {
     if (!UsesGpu()) return;
     const int texture = LoadTexture(*files / "silent.ogv").ValueOr(-1);
-    SetMovieFrameCallback(texture, [](int of, int64_t) { (void)FilterTexture(of, Invert{}); });
+    SetMovieFrameCallback(texture, [](int movie, int64_t) { (void)FilterTexture(movie, Invert{}); });
     SeekMovie(texture, 10 * 1000 / Rate);
-    EXPECT_EQ(Shown(texture), 17);
+    EXPECT_EQ(DrawAndGetFrame(texture), 17);
     RestoreGraphics();
-    EXPECT_EQ(Shown(texture), 17);
+    EXPECT_EQ(DrawAndGetFrame(texture), 17);
 }
 
 TEST_P(Movie, SeeksPausesAndLoops) {
@@ -201,7 +202,7 @@ TEST_P(Movie, SeeksPausesAndLoops) {
         const int texture = LoadTexture(*files / name).ValueOr(-1);
         for (const int frame : {10, 24, 3}) {
             EXPECT_TRUE(SeekMovie(texture, frame * 1000 / Rate));
-            EXPECT_EQ(Shown(texture), frame);
+            EXPECT_EQ(DrawAndGetFrame(texture), frame);
             EXPECT_EQ(GetMovieState(texture)->time, frame * 1000 / Rate);
         }
         EXPECT_FALSE(SeekMovie(texture, 1000));
@@ -211,7 +212,7 @@ TEST_P(Movie, SeeksPausesAndLoops) {
         SetMovieVolume(texture, 5000);
         SetMovieSpeed(texture, 0.25);
         PlayMovie(texture, false);
-        EXPECT_TRUE(support::Eventually([&] { return Shown(texture) > 5; }));
+        EXPECT_TRUE(support::Eventually([&] { return DrawAndGetFrame(texture) > 5; }));
         PauseMovie(texture);
         const int time = GetMovieState(texture)->time;
         WaitMilliseconds(100);
@@ -221,32 +222,34 @@ TEST_P(Movie, SeeksPausesAndLoops) {
         SetMovieSpeed(texture, 4);
         SeekMovie(texture, 900);
         PlayMovie(texture, true);
-        EXPECT_TRUE(support::Eventually([&] { return Shown(texture) < 10; }));  // it has looped
+        EXPECT_TRUE(support::Eventually([&] { return DrawAndGetFrame(texture) < 10; }));  // it has looped
         EXPECT_TRUE(GetMovieState(texture)->isPlaying);
         PauseMoviesOnDeactivate();
         EXPECT_TRUE(GetMovieState(texture)->isPlaying);
         ResumeMoviesAfterActivate();
-        const int held = GetMovieState(texture)->time;
-        EXPECT_TRUE(support::Eventually([&] { return GetMovieState(texture)->time != held; }));
+        const int pausedAt = GetMovieState(texture)->time;
+        EXPECT_TRUE(support::Eventually([&] { return GetMovieState(texture)->time != pausedAt; }));
     }  // the movies are still playing when EndMovies is called
 }
 
 TEST_P(Movie, AudioContinuesAfterTheLastFrame) {
     const int texture = LoadTexture(*files / "long_tone.ogv").ValueOr(-1);
-    Shown(texture);  // the first draw may be slow
-    const auto waitFor = [&](int64_t ms) { return support::Eventually([&] { return Shown(texture), Heard() > ms; }); };
+    DrawAndGetFrame(texture);  // the first draw may be slow
+    const auto waitFor = [&](int64_t ms) {
+        return support::Eventually([&] { return DrawAndGetFrame(texture), AudioPositionMs() > ms; });
+    };
     SeekMovie(texture, 900);
     PlayMovie(texture);  // plays once, the initial mode
     EXPECT_TRUE(waitFor(1300));
     PauseMoviesOnDeactivate();
-    EXPECT_EQ(Heard(), -1);
+    EXPECT_EQ(AudioPositionMs(), -1);
     ResumeMoviesAfterActivate();
-    EXPECT_GT(Heard(), 1200);
+    EXPECT_GT(AudioPositionMs(), 1200);
     EXPECT_TRUE(waitFor(1600));
     PauseMovie(texture);
     PlayMovie(texture, false);
-    EXPECT_GT(Heard(), 1500);
-    EXPECT_EQ(Shown(texture), Frames - 1);
+    EXPECT_GT(AudioPositionMs(), 1500);
+    EXPECT_EQ(DrawAndGetFrame(texture), Frames - 1);
     PauseMovie(texture);
 
     // When the movie loops, the audio loops independently.
@@ -254,9 +257,9 @@ TEST_P(Movie, AudioContinuesAfterTheLastFrame) {
     EXPECT_TRUE(waitFor(1900));
     const int64_t before = GetMillisecondTime();
     SeekMovie(texture, 400);
-    const int64_t heard = Heard();
-    EXPECT_GE(heard, 400);
-    EXPECT_LE(heard, 420 + GetMillisecondTime() - before);
+    const int64_t audioMs = AudioPositionMs();
+    EXPECT_GE(audioMs, 400);
+    EXPECT_LE(audioMs, 420 + GetMillisecondTime() - before);
     PauseMovie(texture);
     PlayMovie(texture);
     EXPECT_TRUE(waitFor(1100));
@@ -269,7 +272,7 @@ TEST_P(Movie, AudioRestartsWithEachLoop) {
     // Move the audio ahead, which advances the video into its second loop.
     ForEachHandle<Sound>([](int sound, Sound&) { SetSoundPosition(sound, GetSoundState(sound)->ToFrames(1200)); });
     EXPECT_TRUE(GetMovieState(texture)->isPlaying);
-    EXPECT_LT(Heard(), 1200);
+    EXPECT_LT(AudioPositionMs(), 1200);
 }
 
 TEST_P(Movie, LastFrameLastsItsFullDuration) {
@@ -277,7 +280,7 @@ TEST_P(Movie, LastFrameLastsItsFullDuration) {
     SetMovieSpeed(texture, 0.001);
     SeekMovie(texture, (Frames - 1) * 1000 / Rate);
     PlayMovie(texture, false);
-    EXPECT_EQ(Shown(texture), Frames - 1);
+    EXPECT_EQ(DrawAndGetFrame(texture), Frames - 1);
     EXPECT_TRUE(GetMovieState(texture)->isPlaying);
     SetMovieSpeed(texture, 1);
     EXPECT_TRUE(Ends(texture));
@@ -286,24 +289,24 @@ TEST_P(Movie, LastFrameLastsItsFullDuration) {
 TEST_P(Movie, KeepsTimeWhileNotDrawn) {
     const auto play = [](bool loops, double speed) {
         const int texture = LoadTexture(*files / "silent.ogv").ValueOr(-1);
-        Shown(texture);
+        DrawAndGetFrame(texture);
         SetMovieSpeed(texture, speed);
         PlayMovie(texture, loops);
         return texture;
     };
-    const int once = play(false, 1), looping = play(true, 10.5), sought = play(false, 0.1);
+    const int once = play(false, 1), looping = play(true, 10.5), seeking = play(false, 0.1);
     WaitMilliseconds(1200);
-    EXPECT_EQ(Shown(once), Frames - 1);
+    EXPECT_EQ(DrawAndGetFrame(once), Frames - 1);
 
     PauseMovie(looping);
     const int frame = GetMovieState(looping)->time * Rate / 1000;
-    EXPECT_EQ(Shown(looping), frame);
+    EXPECT_EQ(DrawAndGetFrame(looping), frame);
     SetMovieSpeed(looping, 1);
     PlayMovie(looping);
-    EXPECT_TRUE(support::Eventually([&] { return Shown(looping) != frame; }));
+    EXPECT_TRUE(support::Eventually([&] { return DrawAndGetFrame(looping) != frame; }));
 
-    SeekMovie(sought, 0);
-    EXPECT_LT(GetMovieState(sought)->time, 100);
+    SeekMovie(seeking, 0);
+    EXPECT_LT(GetMovieState(seeking)->time, 100);
 }
 
 TEST_P(Movie, HandlesZeroInvalidAndExtremeSpeeds) {
@@ -311,20 +314,20 @@ TEST_P(Movie, HandlesZeroInvalidAndExtremeSpeeds) {
     for (const double speed : {-1.0, -std::numeric_limits<double>::infinity(), std::nan("")})
         SetMovieSpeed(texture, speed);  // ignored
     PlayMovie(texture, true);
-    EXPECT_TRUE(support::Eventually([&] { return Shown(texture) > 3 && Heard() > 0; }));
+    EXPECT_TRUE(support::Eventually([&] { return DrawAndGetFrame(texture) > 3 && AudioPositionMs() > 0; }));
     SetMovieSpeed(texture, 0);
     const int time = GetMovieState(texture)->time;
     WaitMilliseconds(200);
     EXPECT_EQ(GetMovieState(texture)->time, time);
-    EXPECT_EQ(Heard(), -1);
+    EXPECT_EQ(AudioPositionMs(), -1);
     EXPECT_TRUE(GetMovieState(texture)->isPlaying);
     for (const double speed : {1e-300, 1e300, std::numeric_limits<double>::infinity()}) {
         SetMovieSpeed(texture, speed);
         WaitMilliseconds(20);
-        Shown(texture);
+        DrawAndGetFrame(texture);
     }
     SetMovieSpeed(texture, 1);
-    EXPECT_TRUE(support::Eventually([&] { return Shown(texture), Heard() > 0; }));
+    EXPECT_TRUE(support::Eventually([&] { return DrawAndGetFrame(texture), AudioPositionMs() > 0; }));
 }
 
 TEST_P(Movie, StopsWhenItsFileIsTruncated) {
@@ -350,10 +353,11 @@ TEST_P(Movie, PlaysFromMemory) {
             LoadTexture(support::Bytes(support::ReadText(*files / name))).ValueOr(-1);  // outlives the bytes
         ASSERT_GE(texture, 0);
         SeekMovie(texture, 400);
-        EXPECT_EQ(Shown(texture), 10);
+        EXPECT_EQ(DrawAndGetFrame(texture), 10);
         EXPECT_TRUE(support::Eventually([&] {
             if (!GetMovieState(texture)->isPlaying) SeekMovie(texture, 400), PlayMovie(texture, false);
-            return Shown(texture) > 15 && Heard() > 400;  // may take several attempts on a busy machine
+            return DrawAndGetFrame(texture) > 15 &&
+                   AudioPositionMs() > 400;  // may take several attempts on a busy machine
         }));
         DeleteHandle(texture);
     }
@@ -374,29 +378,29 @@ TEST_P(Movie, InvalidFilesAndHandlesAreRejected) {
 TEST_P(Movie, CallbackRunsForEachNewFrame) {
     const int texture = LoadTexture(*files / "silent.ogv").ValueOr(-1);
     std::vector<int64_t> reported;
-    SetMovieFrameCallback(texture, [&](int of, int64_t frame) {
-        EXPECT_EQ(of, texture);
+    SetMovieFrameCallback(texture, [&](int movie, int64_t frame) {
+        EXPECT_EQ(movie, texture);
         reported.push_back(frame);
-        (void)FilterTexture(of, Invert{});
-        if (frame == 20) SeekMovie(of, 80);
-        if (frame == Frames - 1) SetMovieFrameCallback(of, {});
+        (void)FilterTexture(movie, Invert{});
+        if (frame == 20) SeekMovie(movie, 80);
+        if (frame == Frames - 1) SetMovieFrameCallback(movie, {});
     });
-    const auto seen = [&] { return 30 - Shown(texture); };  // undoes the callback's inversion
+    const auto uninvertedFrame = [&] { return 30 - DrawAndGetFrame(texture); };  // undoes the callback's inversion
     SeekMovie(texture, 400);
-    const int tenth = seen();
-    EXPECT_EQ(seen(), tenth);
+    const int tenth = uninvertedFrame();
+    EXPECT_EQ(uninvertedFrame(), tenth);
     EXPECT_EQ(reported, (std::vector<int64_t>{10}));
     SeekMovie(texture, 400);
-    EXPECT_EQ(seen(), tenth);
+    EXPECT_EQ(uninvertedFrame(), tenth);
     SeekMovie(texture, 800);
-    EXPECT_EQ(seen(), tenth + 10);
-    EXPECT_EQ(seen(), tenth - 8);  // the callback has moved it to frame 2
+    EXPECT_EQ(uninvertedFrame(), tenth + 10);
+    EXPECT_EQ(uninvertedFrame(), tenth - 8);  // the callback has moved it to frame 2
     EXPECT_EQ(reported, (std::vector<int64_t>{10, 10, 20, 2}));
     SeekMovie(texture, 960);
-    seen();
+    uninvertedFrame();
     EXPECT_EQ(reported.back(), Frames - 1);
     SeekMovie(texture, 0);
-    EXPECT_EQ(Shown(texture), 0);
+    EXPECT_EQ(DrawAndGetFrame(texture), 0);
     EXPECT_EQ(reported.size(), 5u);
 }
 

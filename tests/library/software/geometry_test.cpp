@@ -15,7 +15,7 @@ using namespace library;
 
 namespace {
 
-using Sketch = std::vector<std::string>;
+using TextImage = std::vector<std::string>;
 
 MemoryImage MakeCanvas(int width, int height) {
     MemoryImage image;
@@ -25,8 +25,8 @@ MemoryImage MakeCanvas(int width, int height) {
 }
 
 // Returns the image as text: "." for an untouched pixel, a digit for the number of draws, or a letter for a texel.
-Sketch Read(const MemoryImage& image) {
-    Sketch rows;
+TextImage ToText(const MemoryImage& image) {
+    TextImage rows;
     for (int y = 0; y < image.height; ++y) {
         std::string row;
         for (int x = 0; x < image.width; ++x) {
@@ -43,26 +43,26 @@ struct SoftwareGeometry : testing::Test {
 };
 
 // Helpers that rasterise a shape and fill the resulting spans.
-constexpr Ink Counting = {.blend = Blend::Add};  // the blue channel counts the draws
+constexpr Ink CountDraws = {.blend = Blend::Add};  // the blue channel counts the draws
 const auto Fill = [](MemoryImage& target) {
-    return [&target](const Rect& area) { FillAreas(target, {{area}}, 1, Counting); };
+    return [&target](const Rect& area) { FillAreas(target, {{area}}, 1, CountDraws); };
 };
-void Line(MemoryImage& target, Point from, Point to) { WalkLine(from, to, GetPixelClip(target), Fill(target)); }
+void Line(MemoryImage& target, Point from, Point to) { RasterizeLine(from, to, GetPixelClip(target), Fill(target)); }
 void Triangle(MemoryImage& target, const std::array<Point, 3>& corners) {
     const TriangleRows rows(corners);
-    WalkTriangles({&rows, 1}, GetPixelClip(target), Fill(target));
+    RasterizeTriangles({&rows, 1}, GetPixelClip(target), Fill(target));
 }
-void Round(MemoryImage& target, const Curve& curve, bool fill, int thickness = 1) {
-    const Rect seen = GetPixelClip(target);
+void DrawEllipse(MemoryImage& target, const PixelEllipse& ellipse, bool fill, int thickness = 1) {
+    const Rect clip = GetPixelClip(target);
     const auto span = [&target](int left, int right, int y) { Fill(target)({left, y, right, y + 1}); };
-    fill ? WalkDisc(curve, seen, span) : WalkOutline(curve, seen, span, thickness);
+    fill ? RasterizeEllipse(ellipse, clip, span) : RasterizeEllipseOutline(ellipse, clip, span, thickness);
 }
 
 TEST_F(SoftwareGeometry, ShapesCoverTheExpectedPixels) {
     const struct {
         const char* name;
         std::function<void(MemoryImage&)> draw;
-        Sketch expected;
+        TextImage expected;
         Rect clip = {0, 0, 1000, 1000};
     } cases[] = {
         {"box clipped by the clip rectangle",
@@ -130,44 +130,44 @@ TEST_F(SoftwareGeometry, ShapesCoverTheExpectedPixels) {
          {"11111", ".111.", "....."}},
         {"circle of radius 0",
          [](MemoryImage& t) {
-             Round(t, {1, 1, 0, 0}, false);
+             DrawEllipse(t, {1, 1, 0, 0}, false);
          },
          {"...", ".1.", "..."}},
         {"disc of radius 0",
          [](MemoryImage& t) {
-             Round(t, {1, 1, 0, 0}, true);
+             DrawEllipse(t, {1, 1, 0, 0}, true);
          },
          {"...", ".1.", "..."}},
         {"circle of radius 3",
          [](MemoryImage& t) {
-             Round(t, {3, 3, 3, 3}, false);
+             DrawEllipse(t, {3, 3, 3, 3}, false);
          },
          {"..111..", ".1...1.", "1.....1", "1.....1", "1.....1", ".1...1.", "..111.."}},
         {"disc of radius 3, clipped",
          [](MemoryImage& t) {
-             Round(t, {3, 3, 3, 3}, true);
+             DrawEllipse(t, {3, 3, 3, 3}, true);
          },
          {".......", ".11111.", "1111111", "1111111", "1111111", ".11111.", "......."},
          {0, 1, 7, 6}},
         {"circle of radius 4",
          [](MemoryImage& t) {
-             Round(t, {4, 4, 4, 4}, false);
+             DrawEllipse(t, {4, 4, 4, 4}, false);
          },
          {"...111...", ".11...11.", ".1.....1.", "1.......1", "1.......1", "1.......1", ".1.....1.", ".11...11.",
           "...111..."}},
         {"disc larger than any screen",
          [](MemoryImage& t) {
-             Round(t, {2000000002, 1, 2000000000, 2000000000}, true);
+             DrawEllipse(t, {2000000002, 1, 2000000000, 2000000000}, true);
          },
          {"..111", "..111", "..111"}},
         {"circle larger than any screen",
          [](MemoryImage& t) {
-             Round(t, {2000000002, 1, 2000000000, 2000000000}, false);
+             DrawEllipse(t, {2000000002, 1, 2000000000, 2000000000}, false);
          },
          {"..1..", "..1..", "..1.."}},
         {"top of an ellipse larger than any screen",
          [](MemoryImage& t) {
-             Round(t, {0, 2000000001, 2000000000, 2000000000}, true);
+             DrawEllipse(t, {0, 2000000001, 2000000000, 2000000000}, true);
          },
          {"...", "111", "111"}},
         {"triangle larger than any screen",
@@ -177,104 +177,104 @@ TEST_F(SoftwareGeometry, ShapesCoverTheExpectedPixels) {
          {"111", "111"}},
         {"wide ellipse",
          [](MemoryImage& t) {
-             Round(t, {10, 5, 10, 5}, false);
+             DrawEllipse(t, {10, 5, 10, 5}, false);
          },
          {"........11111........", "....1111.....1111....", "..11.............11..", ".11...............11.",
           "11.................11", "1...................1", "11.................11", ".11...............11.",
           "..11.............11..", "....1111.....1111....", "........11111........"}},
         {"tall filled ellipse",
          [](MemoryImage& t) {
-             Round(t, {5, 10, 5, 10}, true);
+             DrawEllipse(t, {5, 10, 5, 10}, true);
          },
          {"....111....", "...11111...", "..1111111..", "..1111111..", ".111111111.", ".111111111.", ".111111111.",
           ".111111111.", "11111111111", "11111111111", "11111111111", "11111111111", "11111111111", ".111111111.",
           ".111111111.", ".111111111.", ".111111111.", "..1111111..", "..1111111..", "...11111...", "....111...."}},
         {"ellipse with equal radii",
          [](MemoryImage& t) {
-             Round(t, {1, 1, 1, 1}, true);
+             DrawEllipse(t, {1, 1, 1, 1}, true);
          },
          {".1.", "111", ".1."}},
         {"disc of an even size",
          [](MemoryImage& t) {
-             Round(t, {3, 3, 3, 3, true, true}, true);
+             DrawEllipse(t, {3, 3, 3, 3, true, true}, true);
          },
          {"..11...", ".1111..", "111111.", "111111.", ".1111..", "..11...", "......."}},
         {"larger disc of an even size",
          [](MemoryImage& t) {
-             Round(t, {4, 4, 4, 4, true, true}, true);
+             DrawEllipse(t, {4, 4, 4, 4, true, true}, true);
          },
          {"...11...", ".111111.", ".111111.", "11111111", "11111111", ".111111.", ".111111.", "...11..."}},
         {"circle of an even size",
          [](MemoryImage& t) {
-             Round(t, {3, 3, 3, 3, true, true}, false);
+             DrawEllipse(t, {3, 3, 3, 3, true, true}, false);
          },
          {"..11..", ".1..1.", "1....1", "1....1", ".1..1.", "..11.."}},
         {"circle of an even height",
          [](MemoryImage& t) {
-             Round(t, {3, 3, 3, 3, false, true}, false);
+             DrawEllipse(t, {3, 3, 3, 3, false, true}, false);
          },
          {"..111..", ".1...1.", "1.....1", "1.....1", ".1...1.", "..111.."}},
         {"smallest disc of an even size",
          [](MemoryImage& t) {
-             Round(t, {1, 1, 1, 1, true, true}, true);
+             DrawEllipse(t, {1, 1, 1, 1, true, true}, true);
          },
          {"11.", "11.", "..."}},
         {"even-sized disc, two columns wide",
          [](MemoryImage& t) {
-             Round(t, {2, 2, 1, 2, true, true}, true);
+             DrawEllipse(t, {2, 2, 1, 2, true, true}, true);
          },
          {".11.", ".11.", ".11.", ".11.", "...."}},
         {"even-sized disc, two rows high",
          [](MemoryImage& t) {
-             Round(t, {2, 1, 2, 1, true, true}, true);
+             DrawEllipse(t, {2, 1, 2, 1, true, true}, true);
          },
          {"1111.", "1111.", "....."}},
         {"the same, wider than any screen",
          [](MemoryImage& t) {
-             Round(t, {2, 1, 2000000000, 1, true, true}, true);
+             DrawEllipse(t, {2, 1, 2000000000, 1, true, true}, true);
          },
          {"11111", "11111", "....."}},
         {"radius 0 with an even width",
          [](MemoryImage& t) {
-             Round(t, {1, 1, 0, 0, true, false}, true);
+             DrawEllipse(t, {1, 1, 0, 0, true, false}, true);
          },
          {"...", "...", "..."}},
         {"edge of an even-sized disc larger than any screen",
          [](MemoryImage& t) {
-             Round(t, {-1999999998, 1, 2000000000, 2000000000, true, true}, true);
+             DrawEllipse(t, {-1999999998, 1, 2000000000, 2000000000, true, true}, true);
          },
          {"11..", "11..", "11.."}},
         {"ring two pixels thick",
          [](MemoryImage& t) {
-             Round(t, {4, 4, 3, 3}, false, 2);
+             DrawEllipse(t, {4, 4, 3, 3}, false, 2);
          },
          {"...111...", ".1111111.", ".11...11.", "11.....11", "11.....11", "11.....11", ".11...11.", ".1111111.",
           "...111..."}},
         {"ring three pixels thick, clipped",
          [](MemoryImage& t) {
-             Round(t, {4, 4, 3, 3}, false, 3);
+             DrawEllipse(t, {4, 4, 3, 3}, false, 3);
          },
          {".........", ".1111111.", ".1111111.", "111...111", "111...111", "111...111", ".1111111.", ".1111111.",
           "........."},
          {0, 1, 9, 8}},
         {"ring of an even size",
          [](MemoryImage& t) {
-             Round(t, {4, 4, 3, 3, true, true}, false, 2);
+             DrawEllipse(t, {4, 4, 3, 3, true, true}, false, 2);
          },
          {"...11...", ".111111.", ".11..11.", "11....11", "11....11", ".11..11.", ".111111.", "...11..."}},
         {"ring without a hole",
          [](MemoryImage& t) {
-             Round(t, {2, 2, 1, 1}, false, 3);
+             DrawEllipse(t, {2, 2, 1, 1}, false, 3);
          },
          {".111.", "11111", "11111", "11111", ".111."}},
         {"elliptical ring without a hole",
          [](MemoryImage& t) {
-             Round(t, {3, 1, 3, 1}, false, 3);
+             DrawEllipse(t, {3, 1, 3, 1}, false, 3);
          },
          {".......", "......."}},
         {"ellipse of zero width",
          [](MemoryImage& t) {
-             Round(t, {1, 1, 0, 1}, true);
+             DrawEllipse(t, {1, 1, 0, 1}, true);
          },
          {"...", "...", "..."}},
     };
@@ -283,11 +283,11 @@ TEST_F(SoftwareGeometry, ShapesCoverTheExpectedPixels) {
         MemoryImage target = MakeCanvas(int(c.expected[0].size()), int(c.expected.size()));
         SetPixelClip(c.clip);
         c.draw(target);
-        EXPECT_EQ(Read(target), c.expected);
+        EXPECT_EQ(ToText(target), c.expected);
     }
 }
 
-constexpr Ink Plain = {.opaque = true};
+constexpr Ink OpaqueInk = {.opaque = true};
 
 // Returns an image whose texels are consecutive letters, row by row: "abc", "def".
 MemoryImage MakeLetters(int width, int height) {
@@ -297,97 +297,97 @@ MemoryImage MakeLetters(int width, int height) {
 }
 
 TEST_F(SoftwareGeometry, TexelsMapToTheExpectedPixels) {
-    constexpr float Quarter = 1.57079633f;
+    constexpr float QuarterTurn = 1.57079633f;
     const struct {
         const char* name;
         Size source;
         std::function<void(MemoryImage&, const MemoryImage&)> draw;
-        Sketch expected;
+        TextImage expected;
         Rect clip = {0, 0, 1000, 1000};
     } cases[] = {
         {"blit over the corner",
          {3, 2},
          [](MemoryImage& t, const MemoryImage& s) {
-             Blit(t, s, {-1, -1}, Plain);
+             Blit(t, s, {-1, -1}, OpaqueInk);
          },
          {"ef..", "...."}},
         {"3 texels to 7 pixels",
          {3, 1},
          [](MemoryImage& t, const MemoryImage& s) {
-             BlitScaled(t, s, {0, 0, 7, 1}, Plain);
+             BlitScaled(t, s, {0, 0, 7, 1}, OpaqueInk);
          },
          {"aaabbcc"}},
         {"3 texels to 10 pixels",
          {3, 1},
          [](MemoryImage& t, const MemoryImage& s) {
-             BlitScaled(t, s, {0, 0, 10, 1}, Plain);
+             BlitScaled(t, s, {0, 0, 10, 1}, OpaqueInk);
          },
          {"aaaabbbccc"}},
         {"8 texels to 4 pixels",
          {8, 1},
          [](MemoryImage& t, const MemoryImage& s) {
-             BlitScaled(t, s, {0, 0, 4, 1}, Plain);
+             BlitScaled(t, s, {0, 0, 4, 1}, OpaqueInk);
          },
          {"aceg"}},
         {"5 texels to 3 pixels",
          {5, 1},
          [](MemoryImage& t, const MemoryImage& s) {
-             BlitScaled(t, s, {0, 0, 3, 1}, Plain);
+             BlitScaled(t, s, {0, 0, 3, 1}, OpaqueInk);
          },
          {"abd"}},
         {"mirrored both ways",
          {3, 2},
          [](MemoryImage& t, const MemoryImage& s) {
-             BlitScaled(t, s, {3, 2, 0, 0}, Plain);
+             BlitScaled(t, s, {3, 2, 0, 0}, OpaqueInk);
          },
          {"fed", "cba"}},
         {"4 texels to 10 pixels, mirrored and clipped",
          {4, 1},
          [](MemoryImage& t, const MemoryImage& s) {
-             BlitScaled(t, s, {10, 0, 0, 1}, Plain);
+             BlitScaled(t, s, {10, 0, 0, 1}, OpaqueInk);
          },
          {"...ccbbb.."},
          {3, 0, 8, 1}},
         {"scaled far beyond the target",
          {2, 1},
          [](MemoryImage& t, const MemoryImage& s) {
-             BlitScaled(t, s, {-2000000000, 0, 2000000006, 1}, Plain);
+             BlitScaled(t, s, {-2000000000, 0, 2000000006, 1}, OpaqueInk);
          },
          {"aaabbb"}},
         {"quad of the source's size",
          {4, 4},
          [](MemoryImage& t, const MemoryImage& s) {
-             BlitQuad(t, s, {{{1, 0}, {5, 0}, {5, 4}, {1, 4}}}, Plain);
+             BlitQuad(t, s, {{{1, 0}, {5, 0}, {5, 4}, {1, 4}}}, OpaqueInk);
          },
          {".abcd.", ".efgh.", ".ijkl.", ".mnop.", "......"}},
         {"triangle that reaches beyond the source",
          {8, 8},
          [](MemoryImage& t, const MemoryImage& s) {
-             BlitTriangle(t, s, {{{2, 1, 0, 0}, {6, 3, 4, 0}, {1, 5, 0, 4}}}, Plain);
+             BlitTriangle(t, s, {{{2, 1, 0, 0}, {6, 3, 4, 0}, {1, 5, 0, 4}}}, OpaqueInk);
          },
          {".......", "..a....", "..abb..", "..ijcdd", "..qrk..", "......."}},
         {"not rotated",
          {5, 3},
          [](MemoryImage& t, const MemoryImage& s) {
-             BlitRotated(t, s, {.centre = {2, 1}}, Plain);
+             BlitRotated(t, s, {.centre = {2, 1}}, OpaqueInk);
          },
          {"abcde.", "fghij.", "klmno.", "......"}},
         {"rotated by 90 degrees",
          {3, 3},
          [](MemoryImage& t, const MemoryImage& s) {
-             BlitRotated(t, s, {.centre = {2, 2}, .angle = Quarter}, Plain);
+             BlitRotated(t, s, {.centre = {2, 2}, .angle = QuarterTurn}, OpaqueInk);
          },
          {".....", ".gda.", ".heb.", ".ifc.", "....."}},
         {"mirrored by a negative scale",
          {4, 1},
          [](MemoryImage& t, const MemoryImage& s) {
-             BlitRotated(t, s, {.centre = {2, 0}, .scaleX = -1}, Plain);
+             BlitRotated(t, s, {.centre = {2, 0}, .scaleX = -1}, OpaqueInk);
          },
          {".dcba."}},
         {"mirrored by a flip",
          {4, 2},
          [](MemoryImage& t, const MemoryImage& s) {
-             BlitRotated(t, s, {.centre = {2, 1}, .flip = {true, false}}, Plain);
+             BlitRotated(t, s, {.centre = {2, 1}, .flip = {true, false}}, OpaqueInk);
          },
          {".dcba", ".hgfe", "....."}},
         {"corners far outside any screen",
@@ -398,25 +398,25 @@ TEST_F(SoftwareGeometry, TexelsMapToTheExpectedPixels) {
                         {2000000000, -2100000000},
                         {2000000000, 2000000000},
                         {-2100000000, 2000000000}}},
-                      Plain);
+                      OpaqueInk);
          },
          {"dddd", "dddd"}},
         {"rotated by NaN",
          {2, 2},
          [](MemoryImage& t, const MemoryImage& s) {
-             BlitRotated(t, s, {.centre = {1, 1}, .angle = NAN}, Plain);
+             BlitRotated(t, s, {.centre = {1, 1}, .angle = NAN}, OpaqueInk);
          },
          {"..", ".."}},
         {"scaled to nearly nothing",
          {2, 2},
          [](MemoryImage& t, const MemoryImage& s) {
-             BlitRotated(t, s, {.centre = {2000000000, 1}, .scaleX = 1e-30f, .scaleY = 1e30f}, Plain);
+             BlitRotated(t, s, {.centre = {2000000000, 1}, .scaleX = 1e-30f, .scaleY = 1e30f}, OpaqueInk);
          },
          {"..", ".."}},
         {"rotated draw with a huge scale",
          {2, 2},
          [](MemoryImage& t, const MemoryImage& s) {
-             BlitRotated(t, s, {.centre = {2, 1}, .scaleX = 20000, .scaleY = 20000}, Plain);
+             BlitRotated(t, s, {.centre = {2, 1}, .scaleX = 20000, .scaleY = 20000}, OpaqueInk);
          },
          {"aabb", "ccdd", "ccdd"}},
     };
@@ -425,7 +425,7 @@ TEST_F(SoftwareGeometry, TexelsMapToTheExpectedPixels) {
         MemoryImage target = MakeCanvas(int(c.expected[0].size()), int(c.expected.size()));
         SetPixelClip(c.clip);
         c.draw(target, MakeLetters(c.source.width, c.source.height));
-        EXPECT_EQ(Read(target), c.expected);
+        EXPECT_EQ(ToText(target), c.expected);
     }
 }
 
@@ -438,15 +438,15 @@ TEST_F(SoftwareGeometry, SmallWipesHideTheRest) {
     BuildWipeTable(0, 0);
     const struct {
         std::function<void(MemoryImage&)> draw;
-        Sketch expected;
+        TextImage expected;
     } cases[] = {
-        {[&](MemoryImage& t) { Blit(t, source, {}, Plain, &wipe); }, {"ab..", "ef..", "...."}},
+        {[&](MemoryImage& t) { Blit(t, source, {}, OpaqueInk, &wipe); }, {"ab..", "ef..", "...."}},
         {[&](MemoryImage& t) {
-             BlitScaled(t, source, {4, 0, 0, 3}, Plain, &wipe);
+             BlitScaled(t, source, {4, 0, 0, 3}, OpaqueInk, &wipe);
          },
          {"..ba", "..fe", "...."}},
         {[&](MemoryImage& t) {
-             BlitRotated(t, source, {.centre = {2, 1}}, Plain, &wipe);
+             BlitRotated(t, source, {.centre = {2, 1}}, OpaqueInk, &wipe);
          },
          {"ab..", "ef..", "...."}},
     };
@@ -455,15 +455,15 @@ TEST_F(SoftwareGeometry, SmallWipesHideTheRest) {
         c.draw(target);
         for (int i = 0; i < 12; ++i)  // at full wipe opacity, values come out 1 too low
             if (uint8_t& blue = *target.At(i % 4, i / 4)) ++blue;
-        EXPECT_EQ(Read(target), c.expected);
+        EXPECT_EQ(ToText(target), c.expected);
     }
 }
 
 // A draw within one image reads the pixels that it has already written.
 TEST_F(SoftwareGeometry, ImagesCanBeDrawnIntoThemselves) {
     MemoryImage image = MakeLetters(6, 1);
-    Blit(image, PartOf(image, {0, 0, 5, 1}), {1, 0}, Plain);
-    EXPECT_EQ(Read(image), Sketch{"aaaaaa"});
+    Blit(image, PartOf(image, {0, 0, 5, 1}), {1, 0}, OpaqueInk);
+    EXPECT_EQ(ToText(image), TextImage{"aaaaaa"});
 }
 
 TEST_F(SoftwareGeometry, TargetsWithAPaletteOrAlphaAreUnchanged) {
@@ -472,11 +472,11 @@ TEST_F(SoftwareGeometry, TargetsWithAPaletteOrAlphaAreUnchanged) {
         MemoryImage target;
         ASSERT_TRUE(SetupPixels(target, 4, 4, PixelKind::XRGB32, !palette, palette));
         FillPixels(target, target.Bounds(), 0);
-        Blit(target, source, {}, Plain);
-        BlitScaled(target, source, {0, 0, 8, 8}, Plain);
-        BlitRotated(target, source, {.centre = {2, 2}}, Plain);
+        Blit(target, source, {}, OpaqueInk);
+        BlitScaled(target, source, {0, 0, 8, 8}, OpaqueInk);
+        BlitRotated(target, source, {.centre = {2, 2}}, OpaqueInk);
         FillAreas(target, {{target.Bounds()}}, 1);
-        EXPECT_EQ(Read(target), Sketch(4, "...."));
+        EXPECT_EQ(ToText(target), TextImage(4, "...."));
     }
 }
 

@@ -67,21 +67,21 @@ struct SoftwarePixels : testing::Test {
     ~SoftwarePixels() override { LimitPixelInstructions(2); }
 };
 
-Ink MakeInk(int mode, int opacity, uint32_t tint, bool trans) {
+Ink MakeInk(int mode, int opacity, uint32_t tint, bool usesTransparency) {
     return {.blend = Blend(mode),
             .opacity = opacity,
             .tint = {int(tint >> 16 & 255), int(tint >> 8 & 255), int(tint & 255)},
-            .opaque = !trans};
+            .opaque = !usesTransparency};
 }
 
 struct Case {
     const char* rule;
     int bits, mode;
     Kind kind;
-    int opacity;  // value of the wipe image; -1 means no wipe image
-    int alpha;    // for a 16-bit `source`; a 32-bit one includes it
-    bool trans;
-    int parameter;
+    int wipeValue;  // -1 means no wipe image
+    int alpha;      // for a 16-bit `source`; a 32-bit one includes it
+    bool usesTransparency;
+    int opacity;
     uint32_t tint, source, old, expected;  // in the target's format
     std::vector<Draw> draws = {Plain, Scaled, Rotated, Triangle};
 };
@@ -120,14 +120,15 @@ const Case Cases[] = {
 
 TEST_F(SoftwarePixels, MatchKnownValues) {
     constexpr int Width = 37, Height = 2;
-    for (int version = 0; version <= 2; ++version)
+    for (int instructionSet = 0; instructionSet <= 2; ++instructionSet)
         for (const Case& c : Cases)
             for (const Draw draw : c.draws) {
-                SCOPED_TRACE(FormatText("%s, %d bits, %s, version %d", c.rule, c.bits, DrawNames[draw], version));
-                LimitPixelInstructions(version);
+                SCOPED_TRACE(
+                    FormatText("%s, %d bits, %s, version %d", c.rule, c.bits, DrawNames[draw], instructionSet));
+                LimitPixelInstructions(instructionSet);
                 MemoryImage target = MakeImage(Width, Height, c.bits, Color);
                 FillPixels(target, target.Bounds(), c.old);
-                const Ink ink = MakeInk(c.mode, c.parameter, c.tint, c.trans);
+                const Ink ink = MakeInk(c.mode, c.opacity, c.tint, c.usesTransparency);
                 if (draw == Box) {
                     FillAreas(target, {{target.Bounds()}}, c.source, ink);
                 } else {
@@ -138,8 +139,8 @@ TEST_F(SoftwarePixels, MatchKnownValues) {
                     FillPixels(source, source.Bounds(),
                                isWidened ? Converted(c.source, 16, 32) | uint32_t(c.alpha) << 24 : c.source);
                     MemoryImage wipe = MakeWipe(Width, Height);
-                    FillPixels(wipe, wipe.Bounds(), uint32_t(c.opacity));
-                    DrawOver(draw, target, source, ink, c.opacity < 0 ? nullptr : &wipe);
+                    FillPixels(wipe, wipe.Bounds(), uint32_t(c.wipeValue));
+                    DrawOver(draw, target, source, ink, c.wipeValue < 0 ? nullptr : &wipe);
                 }
                 for (int x = 0; x < Width; ++x) ASSERT_EQ(Hex(PixelAt(target, x, 0)), Hex(c.expected)) << x;
             }
@@ -149,30 +150,30 @@ TEST_F(SoftwarePixels, MatchKnownValues) {
 
 struct Texel {
     uint32_t color;
-    int alpha = -1;    // -1 if the source has no alpha
-    int opacity = -1;  // -1 if there is no wipe image
+    int alpha = -1;      // -1 if the source has no alpha
+    int wipeValue = -1;  // -1 if there is no wipe image
     bool key = false;
 };
 
-struct Setting {
-    int bits, mode, parameter;
+struct DrawCase {
+    int bits, mode, opacity;
     uint32_t tint;
     Kind kind;
-    bool trans;
+    bool usesTransparency;
     Draw draw;
 };
 
-uint32_t ExpectedPixel(const Setting& s, Texel texel, uint32_t old) {
-    const bool wide = s.bits == 32, tint = s.tint != White;
+uint32_t ExpectedPixel(const DrawCase& s, Texel texel, uint32_t old) {
+    const bool is32Bit = s.bits == 32, tint = s.tint != White;
     int mode = s.mode;
-    if (mode == 1 && s.parameter == 255) mode = 0;
-    if (s.parameter == 0 && (mode == 1 || mode == 2 || (mode == 3 && s.kind != Index))) return old;
-    if ((s.trans && texel.key) || texel.opacity == 0) return old;
-    if (s.draw == Plain && mode == 0 && !s.trans && texel.opacity < 0 && !tint) texel.alpha = -1;
-    if (s.trans && texel.alpha == 0) return old;
-    if (s.trans && texel.alpha == 255) texel.alpha = -1;
-    const bool alone = texel.alpha < 0 && texel.opacity < 0;
-    if (mode == 0 && alone && !tint) return wide ? texel.color : texel.color & 0xFFFF;
+    if (mode == 1 && s.opacity == 255) mode = 0;
+    if (s.opacity == 0 && (mode == 1 || mode == 2 || (mode == 3 && s.kind != Index))) return old;
+    if ((s.usesTransparency && texel.key) || texel.wipeValue == 0) return old;
+    if (s.draw == Plain && mode == 0 && !s.usesTransparency && texel.wipeValue < 0 && !tint) texel.alpha = -1;
+    if (s.usesTransparency && texel.alpha == 0) return old;
+    if (s.usesTransparency && texel.alpha == 255) texel.alpha = -1;
+    const bool isUnweighted = texel.alpha < 0 && texel.wipeValue < 0;
+    if (mode == 0 && isUnweighted && !tint) return is32Bit ? texel.color : texel.color & 0xFFFF;
 
     // Each factor of the weight is in 256ths.
     uint64_t weight = 1;
@@ -181,64 +182,65 @@ uint32_t ExpectedPixel(const Setting& s, Texel texel, uint32_t old) {
         if (value >= 0) weight *= uint64_t(value), shift += 8;
     };
     factor(texel.alpha);
-    factor(texel.opacity);
-    const uint64_t parameter = uint64_t(s.parameter);
+    factor(texel.wipeValue);
+    const uint64_t opacity = uint64_t(s.opacity);
 
     struct Field {
-        int at, width, tint;
+        int firstBit, width, tint;
     };
-    const std::array<Field, 3> fields = wide ? std::array<Field, 3>{{{0, 8, 0}, {8, 8, 8}, {16, 8, 16}}}
-                                             : std::array<Field, 3>{{{0, 5, 0}, {5, 6, 8}, {11, 5, 16}}};
-    uint32_t result = wide ? old & 0xFF000000 : 0, amounts = 0;
+    const std::array<Field, 3> fields = is32Bit ? std::array<Field, 3>{{{0, 8, 0}, {8, 8, 8}, {16, 8, 16}}}
+                                                : std::array<Field, 3>{{{0, 5, 0}, {5, 6, 8}, {11, 5, 16}}};
+    uint32_t result = is32Bit ? old & 0xFF000000 : 0, contributions = 0;
     for (const Field& field : fields) {
-        const int64_t full = (1 << field.width) - 1, d = old >> field.at & full;
+        const int64_t maxValue = (1 << field.width) - 1, d = old >> field.firstBit & maxValue;
         const int64_t factor = s.tint >> field.tint & 255;
-        int64_t c = texel.color >> field.at & full;
-        if (mode == 10) c = full - c;
-        const int64_t plain = c;
+        int64_t c = texel.color >> field.firstBit & maxValue;
+        if (mode == 10) c = maxValue - c;
+        const int64_t untinted = c;
         c = c * factor / 255;
-        int64_t out = 0;
+        int64_t value = 0;
         if (mode == 2 || mode == 3) {
-            if (alone) {
-                out = int64_t(parameter) * c / 255;
-            } else if (wide) {
-                out = int64_t(uint64_t(c) * weight * parameter >> (shift + 8));
-            } else if (texel.opacity < 0) {
-                out = int64_t(parameter) * ((plain * texel.alpha >> 8) * factor / 255) / 255;
+            if (isUnweighted) {
+                value = int64_t(opacity) * c / 255;
+            } else if (is32Bit) {
+                value = int64_t(uint64_t(c) * weight * opacity >> (shift + 8));
+            } else if (texel.wipeValue < 0) {
+                value = int64_t(opacity) * ((untinted * texel.alpha >> 8) * factor / 255) / 255;
             } else {
-                out = int64_t(parameter) * int64_t(uint64_t(c) * weight >> shift) / 255;
+                value = int64_t(opacity) * int64_t(uint64_t(c) * weight >> shift) / 255;
             }
-            amounts |= uint32_t(out) << field.at;
+            contributions |= uint32_t(value) << field.firstBit;
             continue;
         }
         if (mode == 4) {
-            out = int64_t(uint64_t(c) * uint64_t(d) * weight >> (field.width + shift));
+            value = int64_t(uint64_t(c) * uint64_t(d) * weight >> (field.width + shift));
         } else {
-            const int64_t aim = mode == 11 ? c * d >> field.width : c;
-            const int64_t total = int64_t(weight * (mode ? parameter : 1));
+            const int64_t blendTarget = mode == 11 ? c * d >> field.width : c;
+            const int64_t total = int64_t(weight * (mode ? opacity : 1));
             const int bits = shift + (mode ? 8 : 0);
-            if (!wide && mode && alone) {
-                out = d + int64_t(parameter) * (aim - d) / 255;
-            } else if (!wide && mode == 11 && texel.opacity < 0 && !tint && field.width == 6) {
-                out = d + (((c * d >> 1) - 32 * d) * total >> (bits + 5));
+            if (!is32Bit && mode && isUnweighted) {
+                value = d + int64_t(opacity) * (blendTarget - d) / 255;
+            } else if (!is32Bit && mode == 11 && texel.wipeValue < 0 && !tint && field.width == 6) {
+                value = d + (((c * d >> 1) - 32 * d) * total >> (bits + 5));
             } else {
-                out = d + ((aim - d) * total >> bits);
+                value = d + ((blendTarget - d) * total >> bits);
             }
         }
-        result |= uint32_t(out) << field.at;
+        result |= uint32_t(value) << field.firstBit;
     }
     if (mode != 2 && mode != 3) return result;
-    const uint32_t guards = wide ? 0x01010100 : 0x010820, colors = wide ? White : 0xFFFF;
-    const int guardShift = wide ? 8 : 5;
+    const uint32_t guardBits = is32Bit ? 0x01010100 : 0x010820, colorMask = is32Bit ? White : 0xFFFF;
+    const int guardShift = is32Bit ? 8 : 5;
     uint32_t sum;
     if (mode == 2) {
-        sum = (amounts & colors & ~guards) + (old & colors & ~guards);
-        sum |= ((sum & guards) - ((sum & guards) >> guardShift)) | ((amounts | old) & guards & colors);
+        sum = (contributions & colorMask & ~guardBits) + (old & colorMask & ~guardBits);
+        sum |=
+            ((sum & guardBits) - ((sum & guardBits) >> guardShift)) | ((contributions | old) & guardBits & colorMask);
     } else {
-        sum = (old | guards) - (amounts & ~guards);
-        sum &= (sum & guards) - ((sum & guards) >> guardShift);
+        sum = (old | guardBits) - (contributions & ~guardBits);
+        sum &= (sum & guardBits) - ((sum & guardBits) >> guardShift);
     }
-    return wide ? sum : sum & 0xFFFF;
+    return is32Bit ? sum : sum & 0xFFFF;
 }
 
 // If the source has no colour key, only a plain blit ignores its alpha.
@@ -271,18 +273,18 @@ TEST_F(SoftwarePixels, MatchTheReferenceInRandomCombinations) {
     std::mt19937 random(1);
     const auto pick = [&](auto... values) { return std::array{values...}[random() % sizeof...(values)]; };
     for (int round = 0; round < 12000; ++round) {
-        const Setting s{.bits = pick(16, 32, 32),
-                        .mode = pick(0, 1, 2, 3, 4, 10, 11),
-                        .parameter = pick(0, 1, 100, 254, 255, 255),
-                        .tint = pick(White, White, 0x80FF01u, 0xFFFFFEu),
-                        .kind = pick(Index, Color, Alpha, Alpha),
-                        .trans = pick(true, false),
-                        .draw = pick(Plain, Scaled, Rotated, Triangle)};
+        const DrawCase s{.bits = pick(16, 32, 32),
+                         .mode = pick(0, 1, 2, 3, 4, 10, 11),
+                         .opacity = pick(0, 1, 100, 254, 255, 255),
+                         .tint = pick(White, White, 0x80FF01u, 0xFFFFFEu),
+                         .kind = pick(Index, Color, Alpha, Alpha),
+                         .usesTransparency = pick(true, false),
+                         .draw = pick(Plain, Scaled, Rotated, Triangle)};
         const bool hasWipe = pick(true, false, false);
         const int texelBits = s.kind == Color ? pick(s.bits, 16, 32) : s.kind == Alpha ? 32 : s.bits;
         SCOPED_TRACE(FormatText("%d on %d bits, mode %d %d, bright %06X, kind %d, trans %d, %s, wipe %d, round %d",
-                                texelBits, s.bits, s.mode, s.parameter, s.tint, int(s.kind), s.trans, DrawNames[s.draw],
-                                hasWipe, round));
+                                texelBits, s.bits, s.mode, s.opacity, s.tint, int(s.kind), s.usesTransparency,
+                                DrawNames[s.draw], hasWipe, round));
         LimitPixelInstructions(round % 3);
 
         MemoryImage target = MakeImage(Width, Height, s.bits, Color),
@@ -307,24 +309,25 @@ TEST_F(SoftwarePixels, MatchTheReferenceInRandomCombinations) {
             stored = PixelAt(source, x, 0);
             texels[x] = {.color = s.kind == Index ? source.data->palette[stored] : Converted(stored, texelBits, s.bits),
                          .alpha = s.kind == Alpha ? alpha : -1,
-                         .opacity = hasWipe ? int(value) : -1,
+                         .wipeValue = hasWipe ? int(value) : -1,
                          .key = s.kind != Alpha && stored == source.data->keyColor};
             old[x] = random() & (s.bits == 16 ? 0xFFFF : 0xFFFFFFFF);
             FillPixels(target, {x, 0, x + 1, Height}, old[x]);
         }
-        DrawOver(s.draw, target, source, MakeInk(s.mode, s.parameter, s.tint, s.trans), hasWipe ? &wipe : nullptr);
+        DrawOver(s.draw, target, source, MakeInk(s.mode, s.opacity, s.tint, s.usesTransparency),
+                 hasWipe ? &wipe : nullptr);
         for (int x = 0; x < Width; ++x)
             ASSERT_EQ(Hex(PixelAt(target, x, 0)), Hex(ExpectedPixel(s, texels[x], old[x])))
                 << "x " << x
                 << FormatText(", old %08X, colour %08X, alpha %d, strength %d", old[x], texels[x].color,
-                              texels[x].alpha, texels[x].opacity);
+                              texels[x].alpha, texels[x].wipeValue);
     }
 }
 
 TEST_F(SoftwarePixels, AreCopiedFromATileToTheRightPositions) {
     constexpr int Side = 16, Border = 3;
-    for (int version = 0; version <= 2; ++version) {
-        LimitPixelInstructions(version);
+    for (int instructionSet = 0; instructionSet <= 2; ++instructionSet) {
+        LimitPixelInstructions(instructionSet);
         MemoryImage target = MakeImage(Side + 2 * Border, Side + 2 * Border, 32, Color);
         MemoryImage source = MakeImage(2 * Side, 2 * Side, 32, Color);
         FillPixels(target, target.Bounds(), 7);
@@ -337,7 +340,7 @@ TEST_F(SoftwarePixels, AreCopiedFromATileToTheRightPositions) {
                 const int u = x - Border, v = y - Border;
                 const bool inside = u >= 0 && u < Side && v >= 0 && v < Side;
                 ASSERT_EQ(Hex(PixelAt(target, x, y)), Hex(inside ? PixelAt(source, u + 5, v + 9) : 7))
-                    << x << ", " << y << ", version " << version;
+                    << x << ", " << y << ", version " << instructionSet;
             }
     }
 }

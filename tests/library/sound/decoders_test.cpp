@@ -16,28 +16,28 @@ std::vector<int16_t> ReadAll(SoundReader& reader) {
     return samples;
 }
 
-std::string Number(uint64_t value, int bytes) {
+std::string ToLittleEndian(uint64_t value, int bytes) {
     std::string text;
     for (; bytes--; value >>= 8) text += char(value & 0xFF);
     return text;
 }
 std::string Chunk(const std::string& name, const std::string& content) {
-    return name + Number(content.size(), 4) + content + std::string(content.size() & 1, '\0');
+    return name + ToLittleEndian(content.size(), 4) + content + std::string(content.size() & 1, '\0');
 }
-std::string Format(int kind, int channels, int rate, int frameBytes, int bits) {
-    return Chunk("fmt ", Number(uint64_t(kind), 2) + Number(uint64_t(channels), 2) + Number(uint64_t(rate), 4) +
-                             Number(uint64_t(rate * frameBytes), 4) + Number(uint64_t(frameBytes), 2) +
-                             Number(uint64_t(bits), 2));
+std::string Format(int formatTag, int channels, int rate, int frameBytes, int bits) {
+    return Chunk("fmt ", ToLittleEndian(uint64_t(formatTag), 2) + ToLittleEndian(uint64_t(channels), 2) +
+                             ToLittleEndian(uint64_t(rate), 4) + ToLittleEndian(uint64_t(rate * frameBytes), 4) +
+                             ToLittleEndian(uint64_t(frameBytes), 2) + ToLittleEndian(uint64_t(bits), 2));
 }
 std::string Riff(const std::string& chunks, const std::string& name = "RIFF") {
-    return name + Number(chunks.size() + 4, 4) + "WAVE" + chunks;
+    return name + ToLittleEndian(chunks.size() + 4, 4) + "WAVE" + chunks;
 }
-std::string Float(float value) { return Number(std::bit_cast<uint32_t>(value), 4); }
+std::string Float(float value) { return ToLittleEndian(std::bit_cast<uint32_t>(value), 4); }
 
 TEST(Wave, ReadsEveryVariant) {
     using namespace std::string_literals;
     const struct {
-        const char* form;
+        const char* variant;
         std::string file;
         std::vector<int16_t> samples;
     } cases[] = {
@@ -52,16 +52,17 @@ TEST(Wave, ReadsEveryVariant) {
          Riff(Chunk("LIST", "odd") + Format(1, 1, 8000, 2, 16) + Chunk("note", "x") + Chunk("data", "\x01\x00"s)),
          {1}},
         {"RF64",
-         Riff(Chunk("ds64", Number(99, 8) + Number(4, 8) + Number(0, 12)) + Format(1, 1, 8000, 2, 16) + "data" +
-                  Number(0xFFFFFFFF, 4) + "\x01\x00\x02\x00"s + Chunk("junk", "junk"),
+         Riff(Chunk("ds64", ToLittleEndian(99, 8) + ToLittleEndian(4, 8) + ToLittleEndian(0, 12)) +
+                  Format(1, 1, 8000, 2, 16) + "data" + ToLittleEndian(0xFFFFFFFF, 4) + "\x01\x00\x02\x00"s +
+                  Chunk("junk", "junk"),
               "RF64"),
          {1, 2}},
         {"shorter than declared",
-         Riff(Format(1, 1, 8000, 2, 16) + "data" + Number(1000, 4) + "\x01\x00\x02\x00\x03"s),
+         Riff(Format(1, 1, 8000, 2, 16) + "data" + ToLittleEndian(1000, 4) + "\x01\x00\x02\x00\x03"s),
          {1, 2}},
     };
     for (const auto& c : cases) {
-        SCOPED_TRACE(c.form);
+        SCOPED_TRACE(c.variant);
         const auto stream = OpenMemoryStream(support::Bytes(c.file));
         auto reader = SoundReader::Open(*stream);
         ASSERT_TRUE(reader);
@@ -85,7 +86,7 @@ TEST(Wave, RejectsInvalidFormats) {
 TEST(Wave, ReadsLoopPoints) {
     const std::vector<int16_t> samples(100);
     const std::string loop =
-        Chunk("smpl", std::string(44, '\0') + Number(20, 4) + Number(70, 4) + std::string(8, '\0'));
+        Chunk("smpl", std::string(44, '\0') + ToLittleEndian(20, 4) + ToLittleEndian(70, 4) + std::string(8, '\0'));
     for (const auto& [chunks, start, end] :
          {std::tuple{loop, 20, 70}, {Chunk("smpl", std::string(40, '\7')), -1, -1}}) {
         const std::string file = support::MakeWave(44100, 1, samples, chunks);
@@ -100,7 +101,7 @@ TEST(Wave, ReadsLoopPoints) {
 TEST(Ogg, DecodesAndReadsLoopPoints) {
     const auto music = support::MakeMusic(48000, 2, 1);
     const struct {
-        const char* ending;
+        const char* extension;
         std::string options;
         int64_t start, end;
     } cases[] = {
@@ -116,7 +117,7 @@ TEST(Ogg, DecodesAndReadsLoopPoints) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.options);
-        const std::string file = support::EncodeSound(48000, 2, music, c.ending, c.options);
+        const std::string file = support::EncodeSound(48000, 2, music, c.extension, c.options);
         const auto stream = OpenMemoryStream(support::Bytes(file));
         auto reader = SoundReader::Open(*stream);
         ASSERT_TRUE(reader);
@@ -134,19 +135,22 @@ TEST(Ogg, DecodesAndReadsLoopPoints) {
 
 // Returns a copy of an Ogg file in which the first samples are on the same page as the end of the headers.
 std::string JoinHeadersAndSound(const std::string& file) {
-    constexpr size_t Place = 6, Number = 18, Parts = 26, Head = 27;  // offsets within a page
-    const size_t headers = file.rfind("OggS", file.find("\x05vorbis")), sound = file.find("OggS", headers + 4);
-    const size_t after = file.find("OggS", sound + 4);
-    const size_t headerParts = uint8_t(file[headers + Parts]), soundParts = uint8_t(file[sound + Parts]);
-    std::string joined = file.substr(0, headers + Head + headerParts) + file.substr(sound + Head, soundParts) +
-                         file.substr(headers + Head + headerParts, sound - headers - Head - headerParts) +
-                         file.substr(sound + Head + soundParts, after - sound - Head - soundParts);
-    joined.replace(headers + Place, 8, file, sound + Place, 8);
-    joined[headers + Parts] = char(headerParts + soundParts);
+    constexpr size_t GranulePosition = 6, PageNumber = 18, SegmentCount = 26, HeaderSize = 27;  // offsets within a page
+    const size_t headerPage = file.rfind("OggS", file.find("\x05vorbis")),
+                 soundPage = file.find("OggS", headerPage + 4);
+    const size_t nextPage = file.find("OggS", soundPage + 4);
+    const size_t headerSegments = uint8_t(file[headerPage + SegmentCount]),
+                 soundSegments = uint8_t(file[soundPage + SegmentCount]);
+    std::string joined =
+        file.substr(0, headerPage + HeaderSize + headerSegments) + file.substr(soundPage + HeaderSize, soundSegments) +
+        file.substr(headerPage + HeaderSize + headerSegments, soundPage - headerPage - HeaderSize - headerSegments) +
+        file.substr(soundPage + HeaderSize + soundSegments, nextPage - soundPage - HeaderSize - soundSegments);
+    joined.replace(headerPage + GranulePosition, 8, file, soundPage + GranulePosition, 8);
+    joined[headerPage + SegmentCount] = char(headerSegments + soundSegments);
     const size_t rest = joined.size();
-    joined += file.substr(after);
-    for (size_t page = rest; page != joined.npos; page = joined.find("OggS", page + 4)) --joined[page + Number];
-    support::SealOggPages(std::as_writable_bytes(std::span(joined)));
+    joined += file.substr(nextPage);
+    for (size_t page = rest; page != joined.npos; page = joined.find("OggS", page + 4)) --joined[page + PageNumber];
+    support::FixOggChecksums(std::as_writable_bytes(std::span(joined)));
     return joined;
 }
 
@@ -155,8 +159,8 @@ TEST(Ogg, KeepsSamplesThatShareAPageWithTheHeaders) {
                                                   "-c:a libvorbis -metadata LOOPSTART=1000");
     std::vector<int16_t> samples[2];
     for (const bool joined : {false, true}) {
-        const std::string form = joined ? JoinHeadersAndSound(file) : file;
-        const auto stream = OpenMemoryStream(support::Bytes(form));
+        const std::string variant = joined ? JoinHeadersAndSound(file) : file;
+        const auto stream = OpenMemoryStream(support::Bytes(variant));
         auto reader = SoundReader::Open(*stream);
         ASSERT_TRUE(reader);
         EXPECT_EQ(reader->loop, (LoopArea{1000, 3 * 48000}));
@@ -197,37 +201,37 @@ TEST(SoundReader, DownmixesEachChannelToTheCorrectSide) {
     for (const auto& [name, sides] : layouts) {
         const size_t channels = sides.size();
         std::vector<int16_t> samples(Length * channels * channels);
-        std::string map = " -af \"channelmap=";
+        std::string channelMap = " -af \"channelmap=";
         for (size_t speaker = 0; speaker < channels; ++speaker) {
-            map += (speaker ? "|" : "") + std::to_string(speaker);
+            channelMap += (speaker ? "|" : "") + std::to_string(speaker);
             for (size_t i = Length * speaker; i < Length * (speaker + 1); ++i)
                 samples[i * channels + speaker] = int16_t(32767 * std::sin(double(i) * 0.02));
         }
-        map += std::string(":") + name + "\" ";
-        for (const auto& [ending, options] : {std::pair{"", ""},
-                                              {".ogg", "-c:a libvorbis"},
-                                              {".opus", "-c:a libopus -mapping_family 1"},
-                                              {".flac", ""}}) {
-            SCOPED_TRACE(std::string(name) + ending);
-            const std::string file = *ending
-                                         ? support::EncodeSound(48000, int(channels), samples, ending, map + options)
-                                         : support::MakeWave(48000, int(channels), samples);
+        channelMap += std::string(":") + name + "\" ";
+        for (const auto& [extension, options] : {std::pair{"", ""},
+                                                 {".ogg", "-c:a libvorbis"},
+                                                 {".opus", "-c:a libopus -mapping_family 1"},
+                                                 {".flac", ""}}) {
+            SCOPED_TRACE(std::string(name) + extension);
+            const std::string file =
+                *extension ? support::EncodeSound(48000, int(channels), samples, extension, channelMap + options)
+                           : support::MakeWave(48000, int(channels), samples);
             const auto stream = OpenMemoryStream(support::Bytes(file));
             auto reader = SoundReader::Open(*stream);
             ASSERT_TRUE(reader);
             ASSERT_EQ(reader->channels, 2);
-            const auto heard = ReadAll(*reader);
-            ASSERT_GE(heard.size(), Length * channels * 2);
+            const auto decoded = ReadAll(*reader);
+            ASSERT_GE(decoded.size(), Length * channels * 2);
             for (size_t speaker = 0; speaker < channels; ++speaker) {
-                int loudness[2] = {};
+                int peaks[2] = {};
                 for (size_t i = Length * speaker + 4000; i < Length * speaker + 8000; ++i)
                     for (const size_t side : {0, 1})
-                        loudness[side] = std::max(loudness[side], std::abs(heard[i * 2 + side]));
+                        peaks[side] = std::max(peaks[side], std::abs(decoded[i * 2 + side]));
                 for (const int side : {0, 1}) {
                     if (sides[speaker] & 1 << side)
-                        EXPECT_GT(loudness[side], 5000) << speaker;
+                        EXPECT_GT(peaks[side], 5000) << speaker;
                     else
-                        EXPECT_LT(loudness[side], 600) << speaker;
+                        EXPECT_LT(peaks[side], 600) << speaker;
                 }
             }
         }
@@ -249,7 +253,7 @@ TEST(Ogg, IsSilentWithCorruptCodebooks) {
     const size_t setup = file.find("\x05vorbis");
     ASSERT_NE(setup, file.npos);
     std::fill_n(file.begin() + ptrdiff_t(setup) + 17, 8, '\0');
-    support::SealOggPages(std::as_writable_bytes(std::span(file)));
+    support::FixOggChecksums(std::as_writable_bytes(std::span(file)));
     const auto stream = OpenMemoryStream(support::Bytes(file));
     auto reader = SoundReader::Open(*stream);
     ASSERT_TRUE(reader);

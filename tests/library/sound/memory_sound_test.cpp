@@ -32,9 +32,9 @@ protected:
         return samples;
     }
     // Returns how much the middle half of the samples deviates from a tone of `hz` in any phase, as relative RMS error.
-    static double Difference(std::span<const float> samples, int channels, double hz) {
+    static double ToneError(std::span<const float> samples, int channels, double hz) {
         const size_t count = samples.size() / size_t(channels), first = count / 4;
-        double sine = 0, cosine = 0, all = 0;
+        double sine = 0, cosine = 0, total = 0;
         for (size_t i = first; i < first + count / 2; ++i) {
             // The Hann window reduces spectral leakage from a tone that doesn't have a whole number of cycles.
             const double position = double(i - first) / (double(count) / 2),
@@ -42,10 +42,10 @@ protected:
             const double window = 0.5 - 0.5 * std::cos(2 * std::numbers::pi * position);
             const double sample = double(samples[i * size_t(channels)]);
             sine += window * sample * std::sin(angle), cosine += window * sample * std::cos(angle);
-            all += window * sample * sample;
+            total += window * sample * sample;
         }
         const double tone = (sine * sine + cosine * cosine) / (double(count) / 2) * 4;
-        return std::sqrt(std::abs(all - tone) / std::max(all, 1e-9));
+        return std::sqrt(std::abs(total - tone) / std::max(total, 1e-9));
     }
 };
 
@@ -89,7 +89,7 @@ TEST_F(MemorySounds, AreResampled) {
             const int target = *MakeMemorySound(format, frames);
             for (const double hz : {440.0, 10000.0}) {
                 EXPECT_TRUE(ResampleMemorySound(MakeTone(format, Rate, hz), target));
-                EXPECT_LT(Difference(ReadAll(target), channels, hz * Rate / double(frames)), 0.002) << hz;
+                EXPECT_LT(ToneError(ReadAll(target), channels, hz * Rate / double(frames)), 0.002) << hz;
             }
         }
     const MemorySoundFormat format = {Rate, 1, SampleType::Floats};
@@ -109,7 +109,7 @@ TEST_F(MemorySounds, AreTimeStretchedAtTheSamePitch) {
             const MemorySoundFormat format = {Rate, 2, type};
             const int target = *MakeMemorySound(format, frames);
             EXPECT_TRUE(TimeStretchMemorySound(MakeTone(format, Rate, 400), target));
-            EXPECT_LT(Difference(ReadAll(target), 2, 400), type == SampleType::Bits8 ? 0.05 : 0.01);
+            EXPECT_LT(ToneError(ReadAll(target), 2, 400), type == SampleType::Bits8 ? 0.05 : 0.01);
         }
 }
 
@@ -126,7 +126,7 @@ TEST_F(MemorySounds, CanBeLoadedWithADifferentPitchAndLength) {
     EXPECT_EQ(record.pcm->Frames(), 72000);
     EXPECT_EQ(record.loop, (LoopArea{18000, 36000}));
     std::vector<float> samples(record.pcm->samples.begin(), record.pcm->samples.end());
-    EXPECT_LT(Difference(samples, 1, 800), 0.02);
+    EXPECT_LT(ToneError(samples, 1, 800), 0.02);
 }
 
 }  // namespace

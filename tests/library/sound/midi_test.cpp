@@ -32,7 +32,7 @@ const std::string tune = "MThd\0\0\0\6\0\1\0\2\0\x60"s + Track("\x81\x40\xFF\x51
                              "\x00\xFF\x2F\x00"s);
 
 TEST(MidiFile, ReturnsMessagesWithTheirTimes) {
-    support::KeepGoodFile(support::Bytes(tune));
+    support::AddToSeedCorpus(support::Bytes(tune));
     const auto read = ReadMidiFile(support::Bytes(tune));
     ASSERT_TRUE(read);
     const struct {
@@ -45,8 +45,8 @@ TEST(MidiFile, ReturnsMessagesWithTheirTimes) {
         SCOPED_TRACE(i);
         EXPECT_NEAR(read->messages[i].seconds, expected[i].seconds, 1e-9);
         EXPECT_EQ(read->messages[i].status, expected[i].status);
-        EXPECT_EQ(read->messages[i].a, expected[i].a);
-        EXPECT_EQ(read->messages[i].b, expected[i].b);
+        EXPECT_EQ(read->messages[i].data1, expected[i].a);
+        EXPECT_EQ(read->messages[i].data2, expected[i].b);
     }
     EXPECT_NEAR(read->seconds, 3, 1e-9);
 }
@@ -84,12 +84,12 @@ TEST(Song, IsNotClippedAtFullScale) {
         for (size_t i = 0; i < std::size(expected); ++i) {
             loudest = std::max(loudest, std::abs(expected[i]));
             difference =
-                std::max(difference, std::abs(float(samples[at + i]) * SongDecoder::Loudest / 32768 - expected[i]));
+                std::max(difference, std::abs(float(samples[at + i]) * SongDecoder::Headroom / 32768 - expected[i]));
         }
     }
     EXPECT_GT(loudest, 1.5f);
-    EXPECT_LT(loudest, SongDecoder::Loudest);
-    EXPECT_LE(difference, SongDecoder::Loudest / 32768);
+    EXPECT_LT(loudest, SongDecoder::Headroom);
+    EXPECT_LE(difference, SongDecoder::Headroom / 32768);
     EndSharedSynth();
 }
 
@@ -97,9 +97,9 @@ TEST(Song, IsNotClippedAtFullScale) {
 double Pitch(SongDecoder& song, size_t frames) {
     std::vector<int16_t> samples(frames * 2);
     song.Read(samples);
-    int passes = 0;
-    for (size_t i = 2; i < samples.size(); i += 2) passes += samples[i - 2] < 0 && samples[i] >= 0;
-    return double(passes) * song.rate / double(frames);
+    int crossings = 0;
+    for (size_t i = 2; i < samples.size(); i += 2) crossings += samples[i - 2] < 0 && samples[i] >= 0;
+    return double(crossings) * song.rate / double(frames);
 }
 
 // The song is a single sustained ocarina note.
@@ -158,15 +158,15 @@ TEST_F(Songs, CanChangeTempoDuringPlayback) {
 
     // At most 31 ms are decoded ahead, so that a change is audible within 50 ms, including the output's latency.
     const auto stream = LookupHandle<Sound>(song)->voices[0].GetVoice()->stream;
-    EXPECT_LE(stream->ring.Written() - stream->ring.Taken(), 2u * 48000 * 31 / 1000);
+    EXPECT_LE(stream->ring.Written() - stream->ring.Consumed(), 2u * 48000 * 31 / 1000);
 
     StopSound(song);
     PlayFor(50);
-    const int64_t rest = PositionMs(song);
+    const int64_t stoppedAt = PositionMs(song);
     PlayFor(50);
-    EXPECT_EQ(PositionMs(song), rest);
+    EXPECT_EQ(PositionMs(song), stoppedAt);
     PlaySound(song, PlayType::Looping, false);
-    EXPECT_TRUE(Reaches(song, [&](int64_t ms) { return ms != rest; }));
+    EXPECT_TRUE(Reaches(song, [&](int64_t ms) { return ms != stoppedAt; }));
     PlaySound(song, PlayType::Wait);  // plays once, until the last note has faded
     EXPECT_FALSE(IsSoundPlaying(song));
 }

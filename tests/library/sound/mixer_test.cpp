@@ -44,11 +44,11 @@ TEST(Mixer, PlaysSamplesUnchanged) {
     const auto voice = MakeVoice(MakePcm(Mixer::Rate, 2, samples));
     Recorder recorder;
     recorder.mixer.Start(voice, 0);
-    const auto sound = recorder.Record(4);
-    const auto first = std::ranges::find_if(sound, [](float sample) { return sample != 0; });
-    ASSERT_LT(first - sound.begin(), Block * 4);
+    const auto output = recorder.Record(4);
+    const auto first = std::ranges::find_if(output, [](float sample) { return sample != 0; });
+    ASSERT_LT(first - output.begin(), Block * 4);
     EXPECT_TRUE(std::equal(samples.begin(), samples.end(), first));
-    EXPECT_TRUE(std::all_of(first + 2000, sound.end(), [](float sample) { return sample == 0; }));
+    EXPECT_TRUE(std::all_of(first + 2000, output.end(), [](float sample) { return sample == 0; }));
     EXPECT_TRUE(voice->ended);
     EXPECT_EQ(voice->position, 1000);
 }
@@ -62,8 +62,8 @@ TEST(Mixer, InterpolatesSamplesOfAnotherRate) {
         voice->left = 0.5f;
         Recorder recorder;
         recorder.mixer.Start(voice, 0);
-        const auto sound = recorder.Record(2);
-        const auto first = std::ranges::find_if(sound, [](float sample) { return sample != 0; });
+        const auto output = recorder.Record(2);
+        const auto first = std::ranges::find_if(output, [](float sample) { return sample != 0; });
         const float expected[] = {100, 150, 200, 300, 400, -100, -600, loops ? -250.0f : -300.0f, loops ? 100.0f : 0};
         for (size_t i = 0; i < std::size(expected); ++i) {
             EXPECT_NEAR(first[ptrdiff_t(i * 2)], expected[i] / 2, 0.1) << i;
@@ -81,10 +81,10 @@ TEST(Mixer, LoopsAtTheEndOfTheRange) {
     voice->position = 700;
     Recorder recorder;
     recorder.mixer.Start(voice, 0);
-    const auto sound = recorder.Record(10);
-    const auto first = std::ranges::find(sound, 701.0f);
+    const auto output = recorder.Record(10);
+    const auto first = std::ranges::find(output, 701.0f);
     int expected = 701;
-    for (auto at = first; at < sound.end(); at += 2) {
+    for (auto at = first; at < output.end(); at += 2) {
         ASSERT_EQ(*at, float(expected)) << at - first;
         if (++expected > 2500) expected = 1001;
     }
@@ -100,21 +100,21 @@ TEST(Mixer, KeepsTheGapsBetweenStarts) {
         SCOPED_TRACE(testing::Message() << c.burst << " " << c.lead);
         const auto click = MakePcm(Mixer::Rate, 1, {30000});
         Mixer mixer;
-        std::vector<int64_t> heard;
+        std::vector<int64_t> clickFrames;
         std::vector<float> block(Block * 2);
         constexpr int64_t Gap = 250000;  // 15 game frames
         int64_t next = 2100000;
-        for (int64_t done = 0; heard.size() < 20; done += Block) {
-            const int64_t jitter = done / Block * 7919 % 2000;
-            const int64_t now = done / Block / c.burst * c.burst * Block * 1000000 / Mixer::Rate + jitter +
-                                (done > Mixer::Rate ? c.lead : 0);
+        for (int64_t frame = 0; clickFrames.size() < 20; frame += Block) {
+            const int64_t jitter = frame / Block * 7919 % 2000;
+            const int64_t now = frame / Block / c.burst * c.burst * Block * 1000000 / Mixer::Rate + jitter +
+                                (frame > Mixer::Rate ? c.lead : 0);
             for (; next <= now; next += Gap) mixer.Start(MakeVoice(click), next);
             mixer.Mix(block, now);
             for (int64_t i = 0; i < Block; ++i)
-                if (block[size_t(i * 2)] != 0) heard.push_back(done + i);
+                if (block[size_t(i * 2)] != 0) clickFrames.push_back(frame + i);
         }
-        for (size_t i = 1; i < heard.size(); ++i)
-            EXPECT_NEAR(double(heard[i] - heard[i - 1]) / Mixer::Rate, 0.25, 0.003) << i;
+        for (size_t i = 1; i < clickFrames.size(); ++i)
+            EXPECT_NEAR(double(clickFrames[i] - clickFrames[i - 1]) / Mixer::Rate, 0.25, 0.003) << i;
     }
 }
 
@@ -134,13 +134,13 @@ TEST(Mixer, FadesOutAStoppedVoice) {
     recorder.mixer.Start(voice, 0);
     recorder.Record(4);
     voice->stopped = true;
-    const auto sound = recorder.Record(1);
+    const auto output = recorder.Record(1);
     EXPECT_TRUE(voice->ended);
-    for (size_t i = 2; i < sound.size(); i += 2) {
-        EXPECT_LE(sound[i], sound[i - 2]);
-        EXPECT_GT(sound[i], sound[i - 2] - 1000);
+    for (size_t i = 2; i < output.size(); i += 2) {
+        EXPECT_LE(output[i], output[i - 2]);
+        EXPECT_GT(output[i], output[i - 2] - 1000);
     }
-    EXPECT_EQ(sound[600], 0);
+    EXPECT_EQ(output[600], 0);
 }
 
 TEST(Mixer, ResumesAVoiceWhereItWasPaused) {
@@ -152,16 +152,16 @@ TEST(Mixer, ResumesAVoiceWhereItWasPaused) {
     recorder.Record(4);
     voice->paused = true;
     recorder.Record(1);
-    const int64_t rest = voice->position;
+    const int64_t pausedAt = voice->position;
     const auto silence = recorder.Record(4);
     EXPECT_TRUE(std::ranges::all_of(silence, [](float sample) { return sample == 0; }));
-    EXPECT_EQ(voice->position, rest);
+    EXPECT_EQ(voice->position, pausedAt);
     EXPECT_FALSE(voice->ended);
     voice->paused = false;
-    const auto sound = recorder.Record(1);
-    EXPECT_GT(sound[0], 0);  // it fades in
-    EXPECT_LT(sound[0], float(ramp[size_t(rest)]));
-    EXPECT_EQ(sound[800], float(ramp[size_t(rest) + 400]));
+    const auto output = recorder.Record(1);
+    EXPECT_GT(output[0], 0);  // it fades in
+    EXPECT_LT(output[0], float(ramp[size_t(pausedAt)]));
+    EXPECT_EQ(output[800], float(ramp[size_t(pausedAt) + 400]));
 }
 
 TEST(Mixer, NeverExceedsFullScale) {
@@ -170,8 +170,8 @@ TEST(Mixer, NeverExceedsFullScale) {
     Recorder recorder;
     for (int i = 0; i < 2; ++i) recorder.mixer.Start(MakeVoice(loud), 0);
     recorder.mixer.Start(MakeVoice(MakePcm(Mixer::Rate, 2, quiet)), 0);
-    const auto sound = recorder.Record(60);
-    const auto first = std::ranges::max_element(sound);
+    const auto output = recorder.Record(60);
+    const auto first = std::ranges::max_element(output);
     EXPECT_NEAR(*first, 32768, 1);
     EXPECT_NEAR(first[1], 31000 * 32768.0 / 61000, 1);  // the same gain on both channels
     const float gain = 32768.0f / 61000;

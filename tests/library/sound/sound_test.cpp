@@ -36,7 +36,7 @@ protected:
         unsetenv("SDL_DISKAUDIOFILE");
     }
     // Returns the output so far, scaled to the 16-bit range and without the leading silence.
-    std::vector<float> HeardSoFar() const {
+    std::vector<float> ReadOutput() const {
         const std::string bytes = support::ReadText(folder / "heard");
         std::vector<float> samples(bytes.size() / sizeof(float));
         std::memcpy(samples.data(), bytes.data(), samples.size() * sizeof(float));
@@ -45,9 +45,9 @@ protected:
         return samples;
     }
     // Shuts down the sound system, which fades out, and returns its whole output.
-    std::vector<float> Heard() {
+    std::vector<float> StopAndReadOutput() {
         EndSound();
-        std::vector<float> samples = HeardSoFar();
+        std::vector<float> samples = ReadOutput();
         std::filesystem::remove(folder / "heard");  // the next output starts from zero frames
         samples.resize(samples.size() + 2);         // the output may have ended with the sound
         return samples;
@@ -79,32 +79,33 @@ protected:
     static bool SetPositionMs(int sound, int64_t ms) {
         return SetSoundPosition(sound, GetSoundState(sound)->ToFrames(ms));
     }
-    static Sound& Record(int sound) { return *LookupHandle<Sound>(sound); }
-    static int64_t VoicesPlaying(int sound) {
-        return std::ranges::count_if(Record(sound).voices, [](const auto& playing) {
+    static Sound& RecordOf(int sound) { return *LookupHandle<Sound>(sound); }
+    static int64_t CountPlayingVoices(int sound) {
+        return std::ranges::count_if(RecordOf(sound).voices, [](const auto& playing) {
             const auto& voice = playing.GetVoice();
             return voice && !voice->ended && !voice->paused;
         });
     }
 
     const support::TemporaryFolder folder;
-    const std::string second = support::MakeWave(Rate, 2, support::MakeMusic(Rate, 2, 1));
-    const std::string minute = support::MakeWave(8000, 1, std::vector<int16_t>(8000 * 60, 1000));
+    const std::string oneSecond = support::MakeWave(Rate, 2, support::MakeMusic(Rate, 2, 1));
+    const std::string oneMinute = support::MakeWave(8000, 1, std::vector<int16_t>(8000 * 60, 1000));
 };
 
 // Decoded in advance, kept compressed in memory, and streamed from disk.
-constexpr SoundOptions::Storage Kept[] = {SoundOptions::Decoded, SoundOptions::Compressed, SoundOptions::OnDisk};
+constexpr SoundOptions::Storage StorageTypes[] = {SoundOptions::Decoded, SoundOptions::Compressed,
+                                                  SoundOptions::OnDisk};
 
 // Tests that compare exact samples use only as many as are decoded before playback starts. On a busy machine, later
 // ones may be decoded too late.
 TEST_F(Sounds, ArePlayedUnchanged) {
     const std::vector<int16_t> music = support::MakeMusic(Rate, 2, 0.24);
     support::WriteText(folder / "a.wav", support::MakeWave(Rate, 2, music));
-    for (const SoundOptions::Storage keep : Kept) {
-        SCOPED_TRACE(keep);
-        if (keep) SetUp();
-        const int sound = *LoadSound(folder / "A.WAV", {.storage = keep, .voices = 3});
-        EXPECT_EQ(bool(Record(sound).stream), keep != SoundOptions::Decoded);
+    for (const SoundOptions::Storage storage : StorageTypes) {
+        SCOPED_TRACE(storage);
+        if (storage) SetUp();
+        const int sound = *LoadSound(folder / "A.WAV", {.storage = storage, .voices = 3});
+        EXPECT_EQ(bool(RecordOf(sound).stream), storage != SoundOptions::Decoded);
         const SoundState state = *GetSoundState(sound);
         EXPECT_EQ(state.length, Rate * 24 / 100);
         EXPECT_EQ(state.ToMs(state.length), 240);
@@ -113,33 +114,33 @@ TEST_F(Sounds, ArePlayedUnchanged) {
         PlaySound(sound);
         EXPECT_TRUE(IsSoundPlaying(sound));
         EXPECT_TRUE(Ends(sound));
-        const std::vector<float> heard = Heard();
+        const std::vector<float> output = StopAndReadOutput();
         const auto first = std::ranges::find_if(music, [](int16_t sample) { return sample != 0; });
-        ASSERT_GE(heard.size(), size_t(music.end() - first));
-        EXPECT_TRUE(std::equal(first, music.end(), heard.begin()));
+        ASSERT_GE(output.size(), size_t(music.end() - first));
+        EXPECT_TRUE(std::equal(first, music.end(), output.begin()));
     }
 }
 
 TEST_F(Sounds, VolumeAndFrequencyAreApplied) {
-    const int sound = Load(second);
+    const int sound = Load(oneSecond);
     const struct {
         int volume, level, oldLevel;
     } cases[] = {{0, -10000, -10000}, {-3, -10000, -10000}, {127, -1513, -302}, {255, 0, 0}};
     for (const auto& c : cases) {
         UseOldVolumes(false);
         SetSoundVolume(sound, c.volume);
-        EXPECT_EQ(Record(sound).volume, c.level) << c.volume;
+        EXPECT_EQ(RecordOf(sound).volume, c.level) << c.volume;
         UseOldVolumes(true);
         SetSoundVolume(sound, c.volume);
-        EXPECT_EQ(Record(sound).volume, c.oldLevel) << c.volume;
+        EXPECT_EQ(RecordOf(sound).volume, c.oldLevel) << c.volume;
     }
     SetSoundLevel(sound, 9400);
     PlaySound(sound, PlayType::Looping);
-    EXPECT_NEAR(Record(sound).voices[0].GetVoice()->left, 0.5, 0.002);
+    EXPECT_NEAR(RecordOf(sound).voices[0].GetVoice()->left, 0.5, 0.002);
     SetSoundLevel(sound, 0);
-    EXPECT_EQ(Record(sound).voices[0].GetVoice()->left, 0);
+    EXPECT_EQ(RecordOf(sound).voices[0].GetVoice()->left, 0);
     SetSoundFrequency(sound, Rate / 2);
-    EXPECT_EQ(Record(sound).voices[0].GetVoice()->speed, 0.5);
+    EXPECT_EQ(RecordOf(sound).voices[0].GetVoice()->speed, 0.5);
     EXPECT_EQ(GetSoundState(sound)->frequency, Rate / 2);
     SetSoundFrequency(sound, -1);
     EXPECT_EQ(GetSoundState(sound)->frequency, Rate);
@@ -152,40 +153,40 @@ TEST_F(Sounds, CanBePanned) {
         int pan;
         double left, right;
     } cases[] = {{0, 10000, 10000}, {-3000, 10000, 316.2}, {600, 5011.9, 10000}, {10000, 0, 10000}};
-    for (const SoundOptions::Storage keep : {SoundOptions::Decoded, SoundOptions::Compressed})
+    for (const SoundOptions::Storage storage : {SoundOptions::Decoded, SoundOptions::Compressed})
         for (const auto& c : cases) {
-            SCOPED_TRACE(testing::Message() << keep << ": " << c.pan);
+            SCOPED_TRACE(testing::Message() << storage << ": " << c.pan);
             if (!IsSoundStarted()) SetUp();
-            const int sound = Load(file, {.storage = keep});
+            const int sound = Load(file, {.storage = storage});
             SetSoundPan(sound, c.pan);
             EXPECT_EQ(GetSoundState(sound)->pan, c.pan);
             PlaySound(sound);
             EXPECT_TRUE(Ends(sound));
             PlaySound(sound, PlayType::Looping);  // a second play, so the change can't affect the samples checked below
-            const auto& voice = *Record(sound).voices[0].GetVoice();
+            const auto& voice = *RecordOf(sound).voices[0].GetVoice();
             EXPECT_NEAR(voice.left, c.left / 10000, 1e-4);
             SetSoundPan(sound, -c.pan);
             EXPECT_NEAR(voice.left, c.right / 10000, 1e-4);
-            const std::vector<float> heard = Heard();
-            const size_t first = c.left ? 0 : 1;  // Heard() drops the first sample if the left channel is silent
-            EXPECT_NEAR(heard[2000], first ? c.right : c.left, 0.5);
-            EXPECT_NEAR(heard[2001], first ? c.left : c.right, 0.5);
+            const std::vector<float> output = StopAndReadOutput();
+            const size_t first = c.left ? 0 : 1;  // if the left channel is silent, its first sample is dropped
+            EXPECT_NEAR(output[2000], first ? c.right : c.left, 0.5);
+            EXPECT_NEAR(output[2001], first ? c.left : c.right, 0.5);
         }
 }
 
 TEST_F(Sounds, PlaySeveralTimesAtOnce) {
-    const int sound = Load(minute, {.voices = 3});
+    const int sound = Load(oneMinute, {.voices = 3});
     for (int count = 1; count <= 3; ++count) {
         PlaySound(sound);
-        EXPECT_EQ(VoicesPlaying(sound), count);
+        EXPECT_EQ(CountPlayingVoices(sound), count);
     }
-    const auto oldest = Record(sound).voices[1].GetVoice();  // voices are used in rotation, starting with the second
-    PlaySound(sound, PlayType::Once, false);                 // all voices are busy
-    EXPECT_EQ(Record(sound).voices[1].GetVoice(), oldest);
+    const auto oldest = RecordOf(sound).voices[1].GetVoice();  // voices are used in rotation, starting with the second
+    PlaySound(sound, PlayType::Once, false);                   // all voices are busy
+    EXPECT_EQ(RecordOf(sound).voices[1].GetVoice(), oldest);
     StopSound(sound);
     EXPECT_FALSE(IsSoundPlaying(sound));
     for (int i = 0; i < 4; ++i) PlaySound(sound);
-    EXPECT_EQ(VoicesPlaying(sound), 3);
+    EXPECT_EQ(CountPlayingVoices(sound), 3);
 
     const int copy = *DuplicateSound(sound, 1);
     DeleteHandle(sound);
@@ -195,32 +196,32 @@ TEST_F(Sounds, PlaySeveralTimesAtOnce) {
 }
 
 TEST_F(Sounds, ResumeWhereTheyWereStopped) {
-    for (const SoundOptions::Storage keep : {SoundOptions::Decoded, SoundOptions::Compressed}) {
-        SCOPED_TRACE(keep);
-        const int sound = Load(minute, {.storage = keep});
+    for (const SoundOptions::Storage storage : {SoundOptions::Decoded, SoundOptions::Compressed}) {
+        SCOPED_TRACE(storage);
+        const int sound = Load(oneMinute, {.storage = storage});
         EXPECT_TRUE(SetPositionMs(sound, 30000));
         EXPECT_FALSE(SetPositionMs(sound, 60001));
         EXPECT_FALSE(SetPositionMs(sound, -1));
         PlaySound(sound, PlayType::Looping, false);
         EXPECT_TRUE(support::Eventually([&] { return PositionMs(sound) > 30000; }));
-        const auto voice = Record(sound).voices[0].GetVoice();
+        const auto voice = RecordOf(sound).voices[0].GetVoice();
         PlaySound(sound, PlayType::Looping, false);  // already playing
-        EXPECT_EQ(Record(sound).voices[0].GetVoice(), voice);
+        EXPECT_EQ(RecordOf(sound).voices[0].GetVoice(), voice);
         StopSound(sound);
-        const int64_t rest = PositionMs(sound);
-        EXPECT_GT(rest, 30000);
-        EXPECT_LT(rest, 59000);
+        const int64_t stoppedAt = PositionMs(sound);
+        EXPECT_GT(stoppedAt, 30000);
+        EXPECT_LT(stoppedAt, 59000);
         PlaySound(sound, PlayType::Looping, false);
-        EXPECT_GE(PositionMs(sound), rest);
+        EXPECT_GE(PositionMs(sound), stoppedAt);
 
         // Sounds are paused like this while the window is inactive.
         HoldSounds(true);
-        const int64_t held = PositionMs(sound);
-        EXPECT_GE(held, rest);
+        const int64_t pausedAt = PositionMs(sound);
+        EXPECT_GE(pausedAt, stoppedAt);
         EXPECT_TRUE(IsSoundPlaying(sound));
-        EXPECT_EQ(VoicesPlaying(sound), 0);
+        EXPECT_EQ(CountPlayingVoices(sound), 0);
         HoldSounds(false);
-        EXPECT_TRUE(support::Eventually([&] { return PositionMs(sound) > held + 20; }));
+        EXPECT_TRUE(support::Eventually([&] { return PositionMs(sound) > pausedAt + 20; }));
 
         // A sound that has reached its end restarts from the beginning.
         SetSoundFrequency(sound, 8000 * 900);
@@ -241,28 +242,29 @@ TEST_F(Sounds, LoopAtTheirLoopPoints) {
     const struct {
         LoopArea loop;
         PlayType type;
-        int back, last;  // `back` is the sample that follows `last`; 0 means the sound ends
+        int next, last;  // `next` is the sample that follows `last`; 0 means the sound ends
     } cases[] = {
         {{-1, -1}, PlayType::Looping, 1, 9000},   {{3000, 7000}, PlayType::Once, 3001, 7000},
         {{3000, -1}, PlayType::Once, 3001, 9000}, {{-1, 7000}, PlayType::Looping, 1, 7000},
         {{-1, 7000}, PlayType::Once, 0, 7000},
     };
     bool first = true;
-    for (const SoundOptions::Storage keep : {SoundOptions::Decoded, SoundOptions::Compressed})
+    for (const SoundOptions::Storage storage : {SoundOptions::Decoded, SoundOptions::Compressed})
         for (const auto& c : cases) {
-            SCOPED_TRACE(testing::Message() << keep << ": " << c.loop.start << " " << c.loop.end << " " << int(c.type));
+            SCOPED_TRACE(testing::Message()
+                         << storage << ": " << c.loop.start << " " << c.loop.end << " " << int(c.type));
             if (!std::exchange(first, false)) SetUp();
-            const int sound = Load(file, {.storage = keep});
+            const int sound = Load(file, {.storage = storage});
             EXPECT_TRUE(SetSoundLoop(sound, c.loop));
             PlaySound(sound, c.type);
-            if (c.back)
+            if (c.next)
                 PlayFor(600);
             else
                 EXPECT_TRUE(Ends(sound));
-            const std::vector<float> heard = Heard();
-            ASSERT_GT(heard.size(), size_t(c.last + 1) * 2);
-            for (int i = 0; i < c.last; ++i) ASSERT_EQ(heard[size_t(i) * 2], i + 1);
-            EXPECT_EQ(heard[size_t(c.last) * 2], c.back);
+            const std::vector<float> output = StopAndReadOutput();
+            ASSERT_GT(output.size(), size_t(c.last + 1) * 2);
+            for (int i = 0; i < c.last; ++i) ASSERT_EQ(output[size_t(i) * 2], i + 1);
+            EXPECT_EQ(output[size_t(c.last) * 2], c.next);
         }
     SetUp();
     const int sound = Load(file, {.loop = {100, 200}});
@@ -273,13 +275,13 @@ TEST_F(Sounds, LoopAtTheirLoopPoints) {
 }
 
 TEST_F(Sounds, ChangeTheirLoopWithoutInterruption) {
-    const int sound = Load(minute, {.storage = SoundOptions::Compressed});
+    const int sound = Load(oneMinute, {.storage = SoundOptions::Compressed});
     PlaySound(sound);
-    const auto voice = Record(sound).voices[0].GetVoice();
+    const auto voice = RecordOf(sound).voices[0].GetVoice();
     EXPECT_TRUE(SetSoundLoop(sound, {100, 400000}));
-    EXPECT_EQ(Record(sound).voices[0].GetVoice(), voice);
+    EXPECT_EQ(RecordOf(sound).voices[0].GetVoice(), voice);
     EXPECT_TRUE(SetSoundLoop(sound, {100, 200}));  // the stream has already decoded past this loop
-    EXPECT_NE(Record(sound).voices[0].GetVoice(), voice);
+    EXPECT_NE(RecordOf(sound).voices[0].GetVoice(), voice);
 }
 
 // A sound is playing in a loop when its loop points change. No sample is missing, repeated or faded, and the only jumps
@@ -288,11 +290,11 @@ TEST_F(Sounds, TakeNewLoopPointsWithoutAGap) {
     std::vector<int16_t> ramp(12000);
     for (size_t i = 0; i < ramp.size(); ++i) ramp[i] = int16_t(i + 1);
     const std::string file = support::MakeWave(Rate, 1, ramp);
-    constexpr LoopArea Old = {3000, 6000};
+    constexpr LoopArea OldLoop = {3000, 6000};
     const struct {
         std::vector<LoopArea> changes;
         float speed;
-        int last, back;       // `back` is the sample that follows `last` in the end; 0 means the sound ends
+        int last, next;       // `next` is the sample that follows `last` in the end; 0 means the sound ends
         float tolerance = 0;  // if the sound is past the new end, a smooth transition to the loop start is expected
     } cases[] = {
         {{{-1, -1}}, 1, 12000, 0},
@@ -304,34 +306,34 @@ TEST_F(Sounds, TakeNewLoopPointsWithoutAGap) {
         {{{-1, 2400}}, 1, 0, 0, 50},
     };
     bool first = true;
-    for (const SoundOptions::Storage keep : {SoundOptions::Decoded, SoundOptions::Compressed})
+    for (const SoundOptions::Storage storage : {SoundOptions::Decoded, SoundOptions::Compressed})
         for (const auto& c : cases) {
-            SCOPED_TRACE(testing::Message() << keep << ": " << c.changes[0].start << " " << c.changes[0].end);
+            SCOPED_TRACE(testing::Message() << storage << ": " << c.changes[0].start << " " << c.changes[0].end);
             if (!std::exchange(first, false)) SetUp();
-            const int sound = Load(file, {.storage = keep});
-            EXPECT_TRUE(SetSoundLoop(sound, Old));
+            const int sound = Load(file, {.storage = storage});
+            EXPECT_TRUE(SetSoundLoop(sound, OldLoop));
             SetSoundFrequency(sound, int(Rate * c.speed));
             PlaySound(sound);
             PlayFor(100);
             for (const LoopArea& loop : c.changes) EXPECT_TRUE(SetSoundLoop(sound, loop));
             PlayFor(250);
-            EXPECT_EQ(IsSoundPlaying(sound), c.back > 0);
-            const std::vector<float> heard = HeardSoFar();
-            Heard();
+            EXPECT_EQ(IsSoundPlaying(sound), c.next > 0);
+            const std::vector<float> output = ReadOutput();
+            StopAndReadOutput();
             int jumps = 0;
-            for (size_t i = 2; i < heard.size() && heard[i - 2] != 0; i += 2) {
-                const float from = heard[i - 2], to = heard[i];
-                const auto isJump = [&](int64_t last, int64_t back) {
-                    return std::abs(from - float(last)) <= c.speed && std::abs(to - float(back)) <= c.speed;
+            for (size_t i = 2; i < output.size() && output[i - 2] != 0; i += 2) {
+                const float from = output[i - 2], to = output[i];
+                const auto isJump = [&](int64_t last, int64_t next) {
+                    return std::abs(from - float(last)) <= c.speed && std::abs(to - float(next)) <= c.speed;
                 };
                 if (std::abs(to - from - c.speed) <= c.tolerance + 0.01f) continue;
-                if (isJump(c.last, c.back)) {
+                if (isJump(c.last, c.next)) {
                     ++jumps;
                     continue;
                 }
                 // The sound may reach the end of an earlier loop before the last change.
                 const auto isLoopEnd = [&](const LoopArea& loop) { return isJump(loop.end, loop.start + 1); };
-                ASSERT_TRUE(!jumps && (isLoopEnd(Old) || std::ranges::any_of(c.changes, isLoopEnd)))
+                ASSERT_TRUE(!jumps && (isLoopEnd(OldLoop) || std::ranges::any_of(c.changes, isLoopEnd)))
                     << from << " " << to;
             }
             EXPECT_EQ(jumps > 0, c.last > 0);
@@ -341,16 +343,16 @@ TEST_F(Sounds, TakeNewLoopPointsWithoutAGap) {
 TEST_F(Sounds, JumpToTheLoopStartIfStartedAfterTheLoop) {
     std::vector<int16_t> ramp(9000);
     for (size_t i = 0; i < ramp.size(); ++i) ramp[i] = int16_t(i + 1);
-    for (const SoundOptions::Storage keep : {SoundOptions::Decoded, SoundOptions::Compressed}) {
-        SCOPED_TRACE(keep);
-        if (keep) SetUp();
-        const int sound = Load(support::MakeWave(Rate, 1, ramp), {.storage = keep});
+    for (const SoundOptions::Storage storage : {SoundOptions::Decoded, SoundOptions::Compressed}) {
+        SCOPED_TRACE(storage);
+        if (storage) SetUp();
+        const int sound = Load(support::MakeWave(Rate, 1, ramp), {.storage = storage});
         SetSoundLoop(sound, {3000, 7000});
         EXPECT_TRUE(SetSoundPosition(sound, 8160));
         PlaySound(sound, PlayType::Looping, false);
         PlayFor(200);
         EXPECT_TRUE(IsSoundPlaying(sound));
-        EXPECT_EQ(Heard()[0], 3001);
+        EXPECT_EQ(StopAndReadOutput()[0], 3001);
     }
 }
 
@@ -390,13 +392,14 @@ TEST_F(Sounds, UseLoopPointsFromTheirFiles) {
         for (const bool ignore : {false, true}) {
             const int sound = *LoadSound(path, {.readsLoop = !ignore});
             const bool isLong = c.file == std::string_view("long.wav");
-            EXPECT_EQ(bool(Record(sound).stream), ignore ? isLong : c.isStream);
-            EXPECT_EQ(Record(sound).loop.start, ignore ? -1 : c.start);
-            EXPECT_EQ(Record(sound).loop.end, ignore ? -1 : c.end);
+            EXPECT_EQ(bool(RecordOf(sound).stream), ignore ? isLong : c.isStream);
+            EXPECT_EQ(RecordOf(sound).loop.start, ignore ? -1 : c.start);
+            EXPECT_EQ(RecordOf(sound).loop.end, ignore ? -1 : c.end);
             DeleteHandle(sound);
         }
     }
-    for (const SoundOptions::Storage keep : Kept) EXPECT_FALSE(LoadSound(folder / "none.wav", {.storage = keep}));
+    for (const SoundOptions::Storage storage : StorageTypes)
+        EXPECT_FALSE(LoadSound(folder / "none.wav", {.storage = storage}));
     EXPECT_FALSE(LoadSound(support::Bytes("no sound at all")));
 }
 
@@ -413,7 +416,7 @@ TEST_F(Sounds, PlayTheirPartsSeamlessly) {
         const char* name;
         std::span<const SoundPart> parts;
         PlayType type;
-        std::vector<std::pair<int, int>> heard;  // ranges of sample values: first and last
+        std::vector<std::pair<int, int>> output;  // ranges of sample values: first and last
     } cases[] = {
         {"last part repeats forever", song, PlayType::Once, {{1, 5000}, {2001, 5000}, {2001, 5000}}},
         {"intro plays twice", twice, PlayType::Once, {{1, 2000}, {1, 5000}, {0, 0}}},
@@ -428,13 +431,13 @@ TEST_F(Sounds, PlayTheirPartsSeamlessly) {
         EXPECT_FALSE(SetSoundLoop(sound, {0, 100}));
         PlaySound(sound, c.type);
         PlayFor(1000, [sound] { EXPECT_LE(GetSoundState(sound)->position, 5000); });
-        EXPECT_EQ(IsSoundPlaying(sound), c.heard.back().first != 0);
-        const std::vector<float> heard = Heard();
+        EXPECT_EQ(IsSoundPlaying(sound), c.output.back().first != 0);
+        const std::vector<float> output = StopAndReadOutput();
         size_t at = 0;
-        for (const auto& [first, last] : c.heard)
+        for (const auto& [first, last] : c.output)
             for (int sample = first; sample <= last; ++sample, at += 2) {
-                ASSERT_LT(at, heard.size());
-                ASSERT_EQ(heard[at], sample) << at / 2;
+                ASSERT_LT(at, output.size());
+                ASSERT_EQ(output[at], sample) << at / 2;
             }
     }
     SetUp();
@@ -466,12 +469,12 @@ TEST_F(Sounds, PlayQueuedSamples) {
     PlaySound(player, PlayType::Wait);  // waits until the queue is empty
     EXPECT_EQ(CountQueuedFrames(player), 0);
 
-    const std::vector<float> heard = Heard();
+    const std::vector<float> output = StopAndReadOutput();
     size_t at = 0, pause = 0;
     for (size_t i = 0; i < tone.size(); ++i, at += 2) {
-        for (; i == tone.size() / 2 && heard[at] == 0; at += 2) ++pause;
-        ASSERT_NEAR(heard[at], tone[i] * 32768, 1) << i;
-        ASSERT_EQ(heard[at], heard[at + 1]);
+        for (; i == tone.size() / 2 && output[at] == 0; at += 2) ++pause;
+        ASSERT_NEAR(output[at], tone[i] * 32768, 1) << i;
+        ASSERT_EQ(output[at], output[at + 1]);
     }
     EXPECT_GT(pause, size_t(Rate) / 50);
     for (const auto& [rate, channels] : {std::pair{0, 1}, {Rate, 0}, {Rate, 3}, {400000, 1}})
@@ -487,8 +490,8 @@ TEST_F(Sounds, BlockingPlayReturnsWhenTheSoundEnds) {
 }
 
 TEST_F(Sounds, HandleExtremeArguments) {
-    for (const SoundOptions::Storage keep : {SoundOptions::Decoded, SoundOptions::Compressed}) {
-        const int sound = Load(minute, {.storage = keep, .voices = std::numeric_limits<int>::max()});
+    for (const SoundOptions::Storage storage : {SoundOptions::Decoded, SoundOptions::Compressed}) {
+        const int sound = Load(oneMinute, {.storage = storage, .voices = std::numeric_limits<int>::max()});
         const SoundState state = *GetSoundState(sound);
         constexpr int64_t Lowest = std::numeric_limits<int64_t>::min(), Highest = std::numeric_limits<int64_t>::max();
         for (const int64_t position : {Lowest, Highest}) {
@@ -499,11 +502,11 @@ TEST_F(Sounds, HandleExtremeArguments) {
         EXPECT_FALSE(SetSoundLoop(sound, {Highest, -1}));
         EXPECT_FALSE(SetSoundLoop(sound, {-1, Highest}));
         EXPECT_TRUE(SetSoundLoop(sound, {Lowest, Lowest}));
-        constexpr int Int = std::numeric_limits<int>::max();
-        for (const int value : {-Int - 1, Int}) {
+        constexpr int MaxInt = std::numeric_limits<int>::max();
+        for (const int value : {-MaxInt - 1, MaxInt}) {
             SetSoundVolume(sound, value);
             SetSoundLevel(sound, value);
-            EXPECT_TRUE(std::isfinite(std::pow(10.0f, float(Record(sound).volume) / 2000)));
+            EXPECT_TRUE(std::isfinite(std::pow(10.0f, float(RecordOf(sound).volume) / 2000)));
             SetSoundPan(sound, value);
             EXPECT_EQ(GetSoundState(sound)->pan, value < 0 ? -10000 : 10000);
             SetSoundFrequency(sound, value);
@@ -515,8 +518,8 @@ TEST_F(Sounds, HandleExtremeArguments) {
 
 // A memory sound is allocated for the samples that are actually decoded, not for the length that the file declares.
 TEST_F(Sounds, HugeLengthsDoNotExhaustMemory) {
-    constexpr int64_t Ages = int64_t{1} << 50;
-    EXPECT_FALSE(MakeMemorySound({}, Ages));
+    constexpr int64_t HugeLength = int64_t{1} << 50;
+    EXPECT_FALSE(MakeMemorySound({}, HugeLength));
     EXPECT_FALSE(MakeMemorySound({}, std::numeric_limits<int64_t>::max()));
     const int sound = *MakeMemorySound({8000, 1}, 8000);
     for (const double length : {1e9, 1e300, std::numeric_limits<double>::infinity(), std::nan("")})
@@ -529,7 +532,7 @@ TEST_F(Sounds, HugeLengthsDoNotExhaustMemory) {
     flac.replace(22, 4, 4, '\xFF');
     std::string opus = support::EncodeSound(48000, 2, support::MakeMusic(48000, 2, 1), ".opus");
     opus[opus.rfind("OggS") + 6 + 6] = '\x10';
-    support::SealOggPages(std::as_writable_bytes(std::span(opus)));
+    support::FixOggChecksums(std::as_writable_bytes(std::span(opus)));
     for (const std::string& file : {flac, opus}) {
         const auto loaded = LoadMemorySound(support::Bytes(file));
         ASSERT_TRUE(loaded);
@@ -539,20 +542,21 @@ TEST_F(Sounds, HugeLengthsDoNotExhaustMemory) {
 }
 
 TEST_F(Sounds, StayValidUntilDeleted) {
-    support::WriteText(folder / "track.wav", second);
+    support::WriteText(folder / "track.wav", oneSecond);
     const int track = *AddSound({.persistent = true, .stream = OpenMovieSound(*OpenFileStream(folder / "track.wav"))});
-    const int stays = Load(second, {.persistent = true}), copy = *DuplicateSound(stays, 1), other = Load(second);
+    const int persistent = Load(oneSecond, {.persistent = true}), copy = *DuplicateSound(persistent, 1),
+              other = Load(oneSecond);
     PlaySound(track);
     DeleteAllSounds();
     EXPECT_TRUE(IsSoundPlaying(track));
-    EXPECT_TRUE(GetSoundState(stays));
+    EXPECT_TRUE(GetSoundState(persistent));
     EXPECT_TRUE(GetSoundState(copy));
     EXPECT_FALSE(GetSoundState(other));
     EXPECT_FALSE(DuplicateSound(track, 1));  // a stream can't be duplicated
     StartSound(), EndSound(), EndSound();    // repeated calls do nothing
     PlaySound(track), StopSound(track), SetSoundVolume(track, 1), DeleteAllSounds(), HoldSounds(true);
     EXPECT_FALSE(IsSoundPlaying(track));
-    EXPECT_FALSE(LoadSound(support::Bytes(second)));
+    EXPECT_FALSE(LoadSound(support::Bytes(oneSecond)));
 }
 
 TEST(SoundSystem, ShutsDownCleanlyOnExit) {

@@ -11,7 +11,7 @@ using namespace library;
 namespace {
 
 // Types a script into the field. Key names are enclosed in < and >, with the prefix "S-" for Shift and "C-" for Ctrl.
-void Play(TextField& field, std::string_view script) {
+void TypeKeys(TextField& field, std::string_view script) {
     constexpr struct {
         const char* name;
         EditCode code;
@@ -36,14 +36,14 @@ void Play(TextField& field, std::string_view script) {
 }
 
 // Returns the text, with "|" at the cursor and brackets around the selection.
-std::string Show(const TextField& field) {
+std::string Describe(const TextField& field) {
     const auto [from, to] = field.Selection();
     std::string shown;
     for (int i = 0; i <= field.Length(); ++i) {
         if (from < to && i == to) shown += ']';
         if (i == field.Cursor()) shown += '|';
         if (from < to && i == from) shown += '[';
-        if (i < field.Length()) shown += field.Part(i, i + 1);
+        if (i < field.Length()) shown += field.Substring(i, i + 1);
     }
     return shown;
 }
@@ -82,8 +82,8 @@ TEST(TextField, KeysEditTheText) {
     for (const auto& c : cases) {
         TextField field;
         field.options = c.options;
-        Play(field, c.script);
-        EXPECT_EQ(Show(field), c.shown) << c.script;
+        TypeKeys(field, c.script);
+        EXPECT_EQ(Describe(field), c.shown) << c.script;
     }
 }
 
@@ -101,7 +101,7 @@ TEST(TextField, EndsWithEnterOrEscape) {
     for (const auto& c : cases) {
         TextField field;
         field.options = c.options;
-        Play(field, c.script);
+        TypeKeys(field, c.script);
         EXPECT_EQ(field.state, c.state) << c.script;
         EXPECT_EQ(field.Text().substr(0, 1), "a");
         EXPECT_EQ(field.Length() == 1, c.state != TextInputState::Editing) << "a finished field ignores input";

@@ -84,8 +84,8 @@ TEST_F(TypedText, IsSelectedEvenByABriefShiftPress) {
     const int field = MakeTextInput({.maxLength = 30});
     SetTextInputText("abc", field);
     ActivateTextInput(field);
-    support::Strike(left, support::Modifier::Shift);
-    support::Strike(left, support::Modifier::Shift);
+    support::TapKey(left, support::Modifier::Shift);
+    support::TapKey(left, support::Modifier::Shift);
     support::Commit("x");
     PumpMessages();
     EXPECT_EQ(GetTextInputText(field), "ax");
@@ -94,10 +94,10 @@ TEST_F(TypedText, IsSelectedEvenByABriefShiftPress) {
 TEST_F(TypedText, IsNotFinishedByAltEnter) {
     const int field = MakeTextInput({.maxLength = 30});
     ActivateTextInput(field);
-    support::Strike('\r', support::Modifier::Alt);
+    support::TapKey('\r', support::Modifier::Alt);
     PumpMessages();
     EXPECT_EQ(GetTextInputState(field), TextInputState::Editing);
-    support::Strike('\r');
+    support::TapKey('\r');
     PumpMessages();
     EXPECT_EQ(GetTextInputState(field), TextInputState::Entered);
 }
@@ -105,7 +105,7 @@ TEST_F(TypedText, IsNotFinishedByAltEnter) {
 TEST_F(TypedText, ReachesTheProgramWithoutAField) {
     const auto typed = [] {
         support::Commit("é");
-        support::Strike('\b');
+        support::TapKey('\b');
         PumpMessages();
         const char32_t first = TakeInputChar();
         return std::pair(first, TakeInputChar());

@@ -23,7 +23,7 @@ TEST(Layout, KeepsTheWholeWindowInsideTheWorkArea) {
         const char* what;
         WindowPlacement placement;
         Desktop desktop;
-        Rect inside;
+        Rect clientArea;
     } cases[] = {
         {"centred", {{640, 480}}, small, {363, 168, 1003, 648}},
         {"too tall", {{1280, 960}}, small, {208, 52, 1157, 764}},
@@ -37,7 +37,7 @@ TEST(Layout, KeepsTheWholeWindowInsideTheWorkArea) {
         {"at a given position", {{640, 480}, 1, 1, Point{2000, 100}}, second, {2002, 124, 2642, 604}},
         {"at a position off the display", {{640, 480}, 1, 1, Point{-900, 5000}}, second, {1922, 556, 2562, 1036}},
     };
-    for (const auto& c : cases) EXPECT_EQ(PlanWindow(c.placement, c.desktop), c.inside) << c.what;
+    for (const auto& c : cases) EXPECT_EQ(PlanWindow(c.placement, c.desktop), c.clientArea) << c.what;
 }
 
 TEST(Layout, FitsTheScreenIntoAnyArea) {
@@ -77,10 +77,10 @@ TEST(Layout, ConvertsBetweenWindowAndScreenCoordinates) {
     EXPECT_EQ(FromImage({-5, 1000}, destination, {640, 480}), (Point{240, 1080}));
 }
 
-static int moreDisplays = 0;  // added to the number of displays that SDL reports to the program
+static int extraDisplays = 0;  // added to the number of displays that SDL reports to the program
 extern "C" int SDL_GetNumVideoDisplays() {
     static const auto real = reinterpret_cast<int (*)()>(dlsym(RTLD_NEXT, "SDL_GetNumVideoDisplays"));
-    return real() + moreDisplays;
+    return real() + extraDisplays;
 }
 
 TEST(DisplayModes, ChangeOnlyWhileTheWindowIsInFullScreen) {
@@ -93,7 +93,7 @@ TEST(DisplayModes, ChangeOnlyWhileTheWindowIsInFullScreen) {
             "set -- " + std::string(mode) + "; xrandr --newmode \"$@\" && xrandr --addmode screen $1";
         ASSERT_EQ(std::system(add.c_str()), 0) << mode;
     }
-    const auto shows = [](const char* size) {
+    const auto waitForMode = [](const char* size) {
         return Eventually([&] {
             PumpMessages();
             return std::system(("xrandr --current | grep -q 'current " + std::string(size) + "'").c_str()) == 0;
@@ -105,46 +105,46 @@ TEST(DisplayModes, ChangeOnlyWhileTheWindowIsInFullScreen) {
     ASSERT_TRUE(StartWindow());
     EXPECT_TRUE(Eventually([] { return PumpMessages() && GetLetterboxRect() == Rect{107, 0, 1173, 800}; }));
     SetDisplayMode(DisplayMode::Multiple, 64);
-    EXPECT_TRUE(shows("640 x 480"));
+    EXPECT_TRUE(waitForMode("640 x 480"));
     EXPECT_TRUE(Eventually([] { return PumpMessages() && GetLetterboxRect() == Rect{0, 0, 640, 480}; }));
     EXPECT_EQ(GetRefreshRate(), 64);
     SetDisplayMode(DisplayMode::Largest);
-    EXPECT_TRUE(shows("1280 x 800"));
+    EXPECT_TRUE(waitForMode("1280 x 800"));
     SetDisplayMode(DisplayMode::Multiple);
-    EXPECT_TRUE(shows("320 x 240"));
+    EXPECT_TRUE(waitForMode("320 x 240"));
     SetDisplayMode(DisplayMode::Desktop);
-    EXPECT_TRUE(shows("1280 x 800"));
+    EXPECT_TRUE(waitForMode("1280 x 800"));
     SetDisplayMode(DisplayMode::Multiple);
     SetWindowScreenSize({960, 600});
-    EXPECT_TRUE(shows("960 x 600"));
+    EXPECT_TRUE(waitForMode("960 x 600"));
     if (const auto other = platform::Window::Open({.title = "other"})) {  // takes the focus
         EXPECT_TRUE(Eventually([] { return PumpMessages() && GetMainWindow()->State().minimized; }));
-        EXPECT_TRUE(shows("1280 x 800"));
+        EXPECT_TRUE(waitForMode("1280 x 800"));
         RaiseMainWindow();
-        EXPECT_TRUE(shows("960 x 600"));
+        EXPECT_TRUE(waitForMode("960 x 600"));
     }
     ChangeWindowMode(true);
-    EXPECT_TRUE(shows("1280 x 800"));
+    EXPECT_TRUE(waitForMode("1280 x 800"));
     SetWindowResizable(true, false);
     GetMainWindow()->SetSize(480, 240);  // as if the player had resized it
     EXPECT_TRUE(Eventually([] { return PumpMessages() && GetMainWindow()->State().clientArea.Width() == 480; }));
     WaitMilliseconds(400);
     ChangeWindowMode(false);
-    EXPECT_TRUE(shows("960 x 600"));
+    EXPECT_TRUE(waitForMode("960 x 600"));
     SetWindowScreenSize({320, 240});
-    EXPECT_TRUE(shows("320 x 240"));
-    moreDisplays = 1;
+    EXPECT_TRUE(waitForMode("320 x 240"));
+    extraDisplays = 1;
     ChangeWindowMode(true);
     ChangeWindowMode(false);
-    EXPECT_TRUE(shows("1280 x 800")) << "changing the mode could switch off the other display";
-    moreDisplays = 0;
+    EXPECT_TRUE(waitForMode("1280 x 800")) << "changing the mode could switch off the other display";
+    extraDisplays = 0;
     setenv("WAYLAND_DISPLAY", "any", 1);  // as if the X server were Xwayland; the virtual screen restores the variable
     ChangeWindowMode(true);
     ChangeWindowMode(false);
     WaitMilliseconds(400);
-    EXPECT_TRUE(shows("1280 x 800")) << "Xwayland can't change the mode, so the image would cover only a corner";
+    EXPECT_TRUE(waitForMode("1280 x 800")) << "Xwayland can't change the mode, so the image would cover only a corner";
     EndWindow();
-    EXPECT_TRUE(shows("1280 x 800"));
+    EXPECT_TRUE(waitForMode("1280 x 800"));
     SetWindowResizable(false, true);
     SetDisplayMode(DisplayMode::Desktop);
     ChangeWindowMode(true);
@@ -161,14 +161,14 @@ TEST(DisplayModes, LeaveTheWindowCentredIfTheWindowManagerIsSlow) {
     SetDisplayMode(DisplayMode::Multiple);
     ChangeWindowMode(false);
     ASSERT_TRUE(StartWindow());
-    const auto covers = [](const Rect& area) {
+    const auto waitForArea = [](const Rect& area) {
         return Eventually([&] { return PumpMessages() && GetMainWindow()->State().clientArea == area; });
     };
-    ASSERT_TRUE(covers({0, 0, 320, 240}));
+    ASSERT_TRUE(waitForArea({0, 0, 320, 240}));
     const std::string manager = "$(pgrep -P " + std::to_string(getpid()) + " openbox)";
     ASSERT_EQ(std::system(("kill -STOP " + manager + "; (sleep 0.2; kill -CONT " + manager + ") &").c_str()), 0);
     ChangeWindowMode(true);
-    EXPECT_TRUE(covers({480, 280, 800, 520}));
+    EXPECT_TRUE(waitForArea({480, 280, 800, 520}));
     EndWindow();
     SetDisplayMode(DisplayMode::Desktop);
     SetWindowFrame(WindowFrame::Framed);
@@ -188,24 +188,24 @@ protected:
         SetRunsInBackground(false);
         SetSingleInstance(true);
         ASSERT_TRUE(StartWindow());
-        ASSERT_TRUE(Until([] { return Inside() == Size{320, 240}; }));
+        ASSERT_TRUE(PumpUntil([] { return ClientSize() == Size{320, 240}; }));
     }
     void TearDown() override {
         EndWindow();
         ChangeWindowMode(true);
     }
-    static bool Until(const std::function<bool()>& isTrue) {
+    static bool PumpUntil(const std::function<bool()>& isTrue) {
         return Eventually([&] { return PumpMessages() && isTrue(); });
     }
-    static Size Inside() {
-        const Rect& inside = GetMainWindow()->State().clientArea;
-        return {inside.Width(), inside.Height()};
+    static Size ClientSize() {
+        const Rect& clientArea = GetMainWindow()->State().clientArea;
+        return {clientArea.Width(), clientArea.Height()};
     }
     // Returns whether the window fills the display's height with its title bar and bottom edge still visible.
     static bool FillsTheHeight() {
-        const Rect frame = GetMainWindow()->FrameWidths(), inside = GetMainWindow()->State().clientArea;
-        return frame.top > 0 && inside.top >= frame.top && inside.Height() > 700 &&
-               inside.bottom + frame.bottom <= VirtualScreen::Height;
+        const Rect frame = GetMainWindow()->FrameWidths(), clientArea = GetMainWindow()->State().clientArea;
+        return frame.top > 0 && clientArea.top >= frame.top && clientArea.Height() > 700 &&
+               clientArea.bottom + frame.bottom <= VirtualScreen::Height;
     }
     VirtualScreen screen;
 };
@@ -214,7 +214,7 @@ protected:
 
 TEST(HiDpiDesktop, ScalesTheWindowOnAHiDpiDisplay) {
     if (std::system("command -v weston >/dev/null") != 0) GTEST_SKIP() << "weston is not installed";
-    VirtualScreen screen(VirtualScreen::EnlargedWayland);
+    VirtualScreen screen(VirtualScreen::HiDpiWayland);
     ASSERT_TRUE(screen.Works());
     SetWindowScreenSize({320, 240});
     ASSERT_TRUE(StartWindow());
@@ -236,13 +236,14 @@ TEST(NoWindowManager, TheWindowEntersAndLeavesFullScreen) {
     const Rect display = {0, 0, VirtualScreen::Width, VirtualScreen::Height}, middle = {480, 280, 800, 520};
     for (const bool windowed : {false, true, false, true}) {
         ChangeWindowMode(windowed);
-        const Rect wanted = windowed ? middle : display;
+        const Rect expected = windowed ? middle : display;
         const uint32_t color = windowed ? 0xFF0000 : 0x00FF00;
         EXPECT_TRUE(Eventually([&] {
             PumpMessages();
-            GetMainWindow()->ShowImage(&color, 1, 1, 4, AreaAt({}, SizeOf(wanted)), false);
-            return GetMainWindow()->State().clientArea == wanted && screen.PixelAt(wanted.left, wanted.top) == color &&
-                   screen.PixelAt(wanted.right - 1, wanted.bottom - 1) == color;
+            GetMainWindow()->ShowImage(&color, 1, 1, 4, AreaAt({}, SizeOf(expected)), false);
+            return GetMainWindow()->State().clientArea == expected &&
+                   screen.PixelAt(expected.left, expected.top) == color &&
+                   screen.PixelAt(expected.right - 1, expected.bottom - 1) == color;
         })) << windowed;
     }
     EndWindow();
@@ -250,7 +251,7 @@ TEST(NoWindowManager, TheWindowEntersAndLeavesFullScreen) {
 
 TEST_F(MainWindow, ChangesScaleStyleAndMode) {
     SetWindowScaleRate(2, -1);
-    EXPECT_TRUE(Until([] { return Inside() == Size{640, 480}; }));
+    EXPECT_TRUE(PumpUntil([] { return ClientSize() == Size{640, 480}; }));
     EXPECT_EQ(GetLetterboxRect(), (Rect{0, 0, 640, 480}));
     const Point corner = GetMainWindowPosition();
     EXPECT_NEAR(corner.x + 320, VirtualScreen::Width / 2, 5);
@@ -259,17 +260,17 @@ TEST_F(MainWindow, ChangesScaleStyleAndMode) {
     const Rect covered = {107, 0, 1173, 800};
     SetWindowFrame(WindowFrame::Frameless);
     MaximizeMainWindow(true);
-    EXPECT_TRUE(Until([] { return Inside() == Size{VirtualScreen::Width, VirtualScreen::Height}; }));
+    EXPECT_TRUE(PumpUntil([] { return ClientSize() == Size{VirtualScreen::Width, VirtualScreen::Height}; }));
     EXPECT_EQ(GetLetterboxRect(), covered);
     EXPECT_TRUE(IsWindowMaximized());
     MaximizeMainWindow(false);
     SetWindowFrame(WindowFrame::Framed);
     SetWindowScaleRate(1.001, -1);
     SetWindowScaleRate(1, -1);
-    EXPECT_TRUE(Until([] { return Inside() == Size{320, 240}; }));
+    EXPECT_TRUE(PumpUntil([] { return ClientSize() == Size{320, 240}; }));
 
     ChangeWindowMode(false);
-    EXPECT_TRUE(Until([] { return Inside() == Size{VirtualScreen::Width, VirtualScreen::Height}; }));
+    EXPECT_TRUE(PumpUntil([] { return ClientSize() == Size{VirtualScreen::Width, VirtualScreen::Height}; }));
     EXPECT_EQ(GetLetterboxRect(), covered);
     EXPECT_EQ(GetWindowScaleRate(), 1);
     SetFullScreenScaled(false);
@@ -277,67 +278,67 @@ TEST_F(MainWindow, ChangesScaleStyleAndMode) {
     EXPECT_EQ(WindowToDrawScreenPos({481, 519}), (Point{1, 239}));
     SetFullScreenScaled(true);
     ChangeWindowMode(true);
-    EXPECT_TRUE(Until([] { return Inside() == Size{320, 240}; }));
+    EXPECT_TRUE(PumpUntil([] { return ClientSize() == Size{320, 240}; }));
     MoveMainWindow(40, 50);
-    EXPECT_TRUE(Until([] { return GetMainWindowPosition() == Point{40, 50}; }));
+    EXPECT_TRUE(PumpUntil([] { return GetMainWindowPosition() == Point{40, 50}; }));
 }
 
 TEST_F(MainWindow, KeepsItsAspectRatioWhenThePlayerResizesIt) {
-    screen.Do("mousemove 5 5 mousedown 1 search --sync --name ^window.test$ windowsize 480 240");
-    ASSERT_TRUE(Until([] { return Inside() == Size{480, 240}; }));
+    screen.RunXdotool("mousemove 5 5 mousedown 1 search --sync --name ^window.test$ windowsize 480 240");
+    ASSERT_TRUE(PumpUntil([] { return ClientSize() == Size{480, 240}; }));
     WaitMilliseconds(400);
-    EXPECT_EQ(Inside(), (Size{480, 240})) << "the player is still dragging the frame";
-    screen.Do("mouseup 1");
-    EXPECT_TRUE(Until([] { return Inside() == Size{480, 360}; }));
+    EXPECT_EQ(ClientSize(), (Size{480, 240})) << "the player is still dragging the frame";
+    screen.RunXdotool("mouseup 1");
+    EXPECT_TRUE(PumpUntil([] { return ClientSize() == Size{480, 360}; }));
     EXPECT_EQ(GetWindowScaleRate(), 1.5);
 
-    screen.Do("search --sync --name ^window.test$ windowsize 1200 360");
-    EXPECT_TRUE(Until(FillsTheHeight)) << "1200 x 900 doesn't fit";
-    EXPECT_NEAR(Inside().width * 3, Inside().height * 4, 4);
+    screen.RunXdotool("search --sync --name ^window.test$ windowsize 1200 360");
+    EXPECT_TRUE(PumpUntil(FillsTheHeight)) << "1200 x 900 doesn't fit";
+    EXPECT_NEAR(ClientSize().width * 3, ClientSize().height * 4, 4);
 }
 
 TEST_F(MainWindow, IsNeverLargerThanTheDisplay) {
     const auto displays = GetDisplays();
     ASSERT_EQ(displays.size(), 1u);
     EXPECT_EQ(displays[0].area, (Rect{0, 0, VirtualScreen::Width, VirtualScreen::Height}));
-    EXPECT_EQ(displays[0].pixels, (Size{VirtualScreen::Width, VirtualScreen::Height}));
+    EXPECT_EQ(displays[0].resolution, (Size{VirtualScreen::Width, VirtualScreen::Height}));
     EXPECT_EQ(displays[0].bits, 32);
     EXPECT_FALSE(displays[0].name.empty());
     EXPECT_FALSE(displays[0].modes.empty());
     EXPECT_EQ(GetRefreshRate().value_or(0), displays[0].refreshRate < 20 ? 0 : displays[0].refreshRate);
     SetWindowScaleRate(2000000, -1);
-    EXPECT_TRUE(Until(FillsTheHeight));
-    EXPECT_NEAR(GetWindowScaleRate(), Inside().height / 240.0, 0.01);
+    EXPECT_TRUE(PumpUntil(FillsTheHeight));
+    EXPECT_NEAR(GetWindowScaleRate(), ClientSize().height / 240.0, 0.01);
 }
 
 TEST_F(MainWindow, KeepsAnySizeIfTheAspectRatioIsUnlocked) {
     SetWindowResizable(true, false);
-    screen.Do("search --sync --name ^window.test$ windowsize 480 240");
-    ASSERT_TRUE(Until([] { return Inside() == Size{480, 240}; }));
+    screen.RunXdotool("search --sync --name ^window.test$ windowsize 480 240");
+    ASSERT_TRUE(PumpUntil([] { return ClientSize() == Size{480, 240}; }));
     WaitMilliseconds(400);
     SetWindowFrame(WindowFrame::Frameless);
     WaitMilliseconds(400);
-    EXPECT_EQ(Inside(), (Size{480, 240}));
+    EXPECT_EQ(ClientSize(), (Size{480, 240}));
     EXPECT_EQ(GetLetterboxRect(), (Rect{80, 0, 400, 240}));
     SetWindowResizable(true, true);
-    EXPECT_TRUE(Until([] { return Inside() == Size{320, 240}; }));
+    EXPECT_TRUE(PumpUntil([] { return ClientSize() == Size{320, 240}; }));
 }
 
 TEST_F(MainWindow, KeepsItsSizeAndPositionIfTheScreenAdaptsToIt) {
     SetWindowResizable(true, false);
     const auto adaptTo = [](Size size) {
-        if (!Until([&] { return Inside() == size; })) return false;
+        if (!PumpUntil([&] { return ClientSize() == size; })) return false;
         SetWindowScreenSize(size);
         WaitMilliseconds(400);
-        return Inside() == size;
+        return ClientSize() == size;
     };
     ChangeWindowMode(false);
     EXPECT_TRUE(adaptTo({VirtualScreen::Width, VirtualScreen::Height}));
     ChangeWindowMode(true);
     EXPECT_TRUE(adaptTo({320, 240}));
     MoveMainWindow(40, 50);
-    ASSERT_TRUE(Until([] { return GetMainWindowPosition() == Point{40, 50}; }));
-    screen.Do("search --sync --name ^window.test$ windowsize 480 240");
+    ASSERT_TRUE(PumpUntil([] { return GetMainWindowPosition() == Point{40, 50}; }));
+    screen.RunXdotool("search --sync --name ^window.test$ windowsize 480 240");
     EXPECT_TRUE(adaptTo({480, 240}));
     EXPECT_EQ(GetMainWindowPosition(), (Point{40, 50}));
 }
@@ -345,41 +346,41 @@ TEST_F(MainWindow, KeepsItsSizeAndPositionIfTheScreenAdaptsToIt) {
 TEST_F(MainWindow, CanBeRestoredAfterTheScreenAdaptsToTheMaximizedWindow) {
     SetWindowResizable(true, false);
     GetMainWindow()->Maximize();  // as if the player had maximised it
-    ASSERT_TRUE(Until([] { return IsWindowMaximized() && Inside().width > 1000; }));
+    ASSERT_TRUE(PumpUntil([] { return IsWindowMaximized() && ClientSize().width > 1000; }));
     WaitMilliseconds(400);  // some programs adapt only when the size no longer changes
-    SetWindowScreenSize(Inside());
+    SetWindowScreenSize(ClientSize());
     GetMainWindow()->Restore();
-    ASSERT_TRUE(Until([] { return !IsWindowMaximized(); }));
+    ASSERT_TRUE(PumpUntil([] { return !IsWindowMaximized(); }));
     WaitMilliseconds(400);
-    EXPECT_EQ(Inside(), (Size{320, 240}));
+    EXPECT_EQ(ClientSize(), (Size{320, 240}));
 }
 
 TEST_F(MainWindow, StaysMaximizedUntilItIsRestored) {
     const auto maximize = [] {  // as if the player had maximised it
         GetMainWindow()->Maximize();
-        return Until([] { return IsMainWindowActive() && IsWindowMaximized() && Inside().width > 1000; });
+        return PumpUntil([] { return IsMainWindowActive() && IsWindowMaximized() && ClientSize().width > 1000; });
     };
-    ASSERT_TRUE(Until([] { return GetMainWindow()->FrameWidths().top > 0; }));
+    ASSERT_TRUE(PumpUntil([] { return GetMainWindow()->FrameWidths().top > 0; }));
     MoveMainWindow(40, 50);
-    ASSERT_TRUE(Until([] { return GetMainWindowPosition() == Point{40, 50}; }));
+    ASSERT_TRUE(PumpUntil([] { return GetMainWindowPosition() == Point{40, 50}; }));
     ASSERT_TRUE(maximize());
     SetWindowScaleRate(2, -1);
     GetMainWindow()->Restore();
-    EXPECT_TRUE(Until([] { return Inside() == Size{640, 480}; })) << "the scale that was set while maximised";
-    EXPECT_TRUE(Until([] { return GetMainWindowPosition() == Point{40, 50}; }));
+    EXPECT_TRUE(PumpUntil([] { return ClientSize() == Size{640, 480}; })) << "the scale that was set while maximised";
+    EXPECT_TRUE(PumpUntil([] { return GetMainWindowPosition() == Point{40, 50}; }));
 
     ASSERT_TRUE(maximize());
-    screen.Do("search --sync --name ^window.test$ windowminimize");
-    ASSERT_TRUE(Until([] { return GetMainWindow()->State().minimized; }));
-    screen.Do("search --sync --name ^window.test$ windowactivate");
-    ASSERT_TRUE(Until([] { return IsMainWindowActive(); }));
+    screen.RunXdotool("search --sync --name ^window.test$ windowminimize");
+    ASSERT_TRUE(PumpUntil([] { return GetMainWindow()->State().minimized; }));
+    screen.RunXdotool("search --sync --name ^window.test$ windowactivate");
+    ASSERT_TRUE(PumpUntil([] { return IsMainWindowActive(); }));
     EXPECT_TRUE(IsWindowMaximized());
 
     ChangeWindowMode(false);
-    ASSERT_TRUE(Until([] { return Inside() == Size{VirtualScreen::Width, VirtualScreen::Height}; }));
+    ASSERT_TRUE(PumpUntil([] { return ClientSize() == Size{VirtualScreen::Width, VirtualScreen::Height}; }));
     MaximizeMainWindow(false);
     ChangeWindowMode(true);
-    EXPECT_TRUE(Until([] { return Inside() == Size{640, 480}; }));
+    EXPECT_TRUE(PumpUntil([] { return ClientSize() == Size{640, 480}; }));
 }
 
 TEST_F(MainWindow, TruncatesALongTitle) {
@@ -398,16 +399,16 @@ TEST_F(MainWindow, KeepsTheCursorHiddenIfHiddenBeforeOpening) {
 
 TEST_F(MainWindow, CanBeRaised) {
     const auto other = platform::Window::Open({.title = "other"});
-    ASSERT_TRUE(Until([] { return !IsMainWindowActive(); }));
+    ASSERT_TRUE(PumpUntil([] { return !IsMainWindowActive(); }));
     RaiseMainWindow();
-    EXPECT_TRUE(Until([] { return IsMainWindowActive(); }));
+    EXPECT_TRUE(PumpUntil([] { return IsMainWindowActive(); }));
 }
 
 TEST_F(MainWindow, BlocksASecondInstanceAndRequestsExitWhenClosed) {
     EXPECT_EQ(platform::ClaimName("window test"), nullptr);
-    ASSERT_TRUE(Until([] { return IsMainWindowActive(); }));
+    ASSERT_TRUE(PumpUntil([] { return IsMainWindowActive(); }));
     EXPECT_TRUE(Eventually([&] {
-        screen.Do("key alt+F4");  // repeated, because the window manager can miss a key press
+        screen.RunXdotool("key alt+F4");  // repeated, because the window manager can miss a key press
         return !PumpMessages();
     }));
     EXPECT_TRUE(IsQuitRequested());
@@ -416,20 +417,20 @@ TEST_F(MainWindow, BlocksASecondInstanceAndRequestsExitWhenClosed) {
 TEST_F(MainWindow, IdlesWhileInactive) {
     static int changes = 0;
     AddActivationHook([](bool) { ++changes; });
-    ASSERT_TRUE(Until([] { return IsMainWindowActive(); }));
-    screen.Do("search --sync --name ^window.test$ windowminimize");
-    ASSERT_TRUE(Until([] { return !IsMainWindowActive(); }));
+    ASSERT_TRUE(PumpUntil([] { return IsMainWindowActive(); }));
+    screen.RunXdotool("search --sync --name ^window.test$ windowminimize");
+    ASSERT_TRUE(PumpUntil([] { return !IsMainWindowActive(); }));
     EXPECT_EQ(changes, 1);
 
-    static int64_t wakes;
-    static int passes = 0;
-    wakes = GetMicrosecondTime() + 1000000;
+    static int64_t wakeTime;
+    static int pumps = 0;
+    wakeTime = GetMicrosecondTime() + 1000000;
     AddPumpStep([] {
-        ++passes;
-        if (GetMicrosecondTime() > wakes) SetRunsInBackground(true);
+        ++pumps;
+        if (GetMicrosecondTime() > wakeTime) SetRunsInBackground(true);
     });
     EXPECT_TRUE(WaitWhileInactive());
-    EXPECT_GE(GetMicrosecondTime(), wakes);
-    EXPECT_LE(passes, 30) << "a paused game must use little CPU time";
+    EXPECT_GE(GetMicrosecondTime(), wakeTime);
+    EXPECT_LE(pumps, 30) << "a paused game must use little CPU time";
     EXPECT_EQ(changes, 2);
 }

@@ -46,10 +46,10 @@ static void Route(CommandRun& run) {
 }
 
 static void Place(CommandRun& run) {
-    const auto [id, x, y, half, direction] = run.Ints<5>();
+    const auto [id, x, y, halfTiles, direction] = run.Ints<5>();
     Character* character = FindCharacter(run, id);
     if (!character) return;
-    PutCharacter(run.game, *character, x, y, half);
+    PlaceCharacter(run.game, *character, x, y, halfTiles);
     if (IsDirection(direction)) character->Face(direction);
 }
 
@@ -69,20 +69,20 @@ static void CharacterEffect(CommandRun& run) {
     const auto [id, effect, a, b, c, frames] = run.Ints<6>();
     Character* character = FindCharacter(run, id);
     if (!character) return;
-    constexpr int mostFrames = 100000, farthest = 10000;  // `farthest` is in pixels
-    const int length = std::clamp(frames, 1, mostFrames);
+    constexpr int maxFrames = 100000, farthest = 10000;  // `farthest` is in pixels
+    const int length = std::clamp(frames, 1, maxFrames);
     switch (const auto what = EffectCode(effect)) {
         case Tint: character->tint = {PackColor(a, b, c), length, length}; break;
         case Shift: character->SlideByPixels(run.game, a, b); break;
         case Shake:
             character->shake = {.amplitude = {std::clamp(a, -farthest, farthest), std::clamp(b, -farthest, farthest)},
                                 .swings = std::min(c, limits::Number),
-                                .half = length,
+                                .halfSwing = length,
                                 .countdown = 2 * length + 1};
             break;
         case FlashPingPong:
         case FlashRepeat:
-            character->pulse = {PackColor(a, b, c), std::clamp(frames, 0, mostFrames), 0, what == FlashRepeat};
+            character->pulse = {PackColor(a, b, c), std::clamp(frames, 0, maxFrames), 0, what == FlashRepeat};
             break;
         case PatternsOnce: character->fixedFrame = a; break;
         case Opacity: character->opacityShift.GoTo(std::clamp(a, -255, 255), length); break;
@@ -118,8 +118,8 @@ static void SetCharacter(CommandRun& run) {
         Opacity,
         Blend,
         Pattern,
-        Steps,
-        Walks,
+        AnimatesIdle,
+        AnimatesWalking,
         DirectionFixed,
         Through,
         TopPriority,
@@ -139,8 +139,8 @@ static void SetCharacter(CommandRun& run) {
         case Opacity: character->opacity = within(0, 255); break;
         case Blend: character->blend = within(0, 3); break;
         case Pattern: character->pattern = character->restPattern = within(0, 4); break;
-        case Steps: character->steps = value; break;
-        case Walks: character->walks = value; break;
+        case AnimatesIdle: character->animatesIdle = value; break;
+        case AnimatesWalking: character->animatesWalking = value; break;
         case DirectionFixed: character->directionFixed = value; break;
         case Through: character->through = value; break;
         case TopPriority: character->topPriority = value; break;
@@ -160,11 +160,11 @@ static void Party(CommandRun& run) {
     const std::string image = run.Text(0);
     Player& player = run.game.state.people->hero;
 
-    std::array<std::string, members> row = {player.graphic};
-    for (size_t i = 1; i < row.size(); ++i) row[i] = player.followers[i - 1].graphic;
-    const auto put = [&] {
-        player.graphic = row[0];
-        for (size_t i = 1; i < row.size(); ++i) player.followers[i - 1].graphic = row[i];
+    std::array<std::string, members> images = {player.graphic};
+    for (size_t i = 1; i < images.size(); ++i) images[i] = player.followers[i - 1].graphic;
+    const auto applyImages = [&] {
+        player.graphic = images[0];
+        for (size_t i = 1; i < images.size(); ++i) player.followers[i - 1].graphic = images[i];
     };
     const auto isMember = [&](int position) {
         if (position < 1)
@@ -175,28 +175,29 @@ static void Party(CommandRun& run) {
                         Localize("The member number must be 6 or lower"));
         return position >= 1 && position <= members;
     };
-    const auto remove = [&](auto place) {
-        if (place == row.end()) return;
-        std::move(place + 1, row.end(), place);
-        row.back().clear();
+    const auto remove = [&](auto slot) {
+        if (slot == images.end()) return;
+        std::move(slot + 1, images.end(), slot);
+        images.back().clear();
     };
 
     const bool namesMember = what == Remove || what == Replace || what == Insert || what == Swap;
     if (namesMember && !isMember(member)) return;
-    const auto place = row.begin() + (namesMember ? member - 1 : 0);
+    const auto slot = images.begin() + (namesMember ? member - 1 : 0);
     switch (what) {
-        case Remove: remove(place); break;
-        case Replace: *place = image; break;
+        case Remove: remove(slot); break;
+        case Replace: *slot = image; break;
         case Insert:
-            std::move_backward(place, row.end() - 1, row.end());
-            *place = image;
+            std::move_backward(slot, images.end() - 1, images.end());
+            *slot = image;
             break;
         case Append:
-            if (const auto free = std::ranges::find(row, std::string()); free != row.end()) *free = image;
+            if (const auto emptySlot = std::ranges::find(images, std::string()); emptySlot != images.end())
+                *emptySlot = image;
             break;
-        case RemoveImage: remove(std::ranges::find(row, image)); break;
+        case RemoveImage: remove(std::ranges::find(images, image)); break;
         case Swap:
-            if (isMember(other)) std::swap(*place, row[size_t(other) - 1]);
+            if (isMember(other)) std::swap(*slot, images[size_t(other) - 1]);
             break;
         case Gather: player.ResetFollowers(); break;
         case Follow:
@@ -205,7 +206,7 @@ static void Party(CommandRun& run) {
         case OneByOne: player.inUnison = what == InUnison; break;
         default: break;
     }
-    put();
+    applyImages();
 }
 
 constinit const CommandInfo CharacterRows[] = {

@@ -29,7 +29,7 @@ bool IsNegative(Game& game, int number, Text report) {
     return number < 0;
 }
 constexpr Text NegativeType = "DB operation: The type number is negative!",
-               NegativeData = "DB operation: The entry number is negative! => Entry %d",
+               NegativeEntry = "DB operation: The entry number is negative! => Entry %d",
                NegativeField = "DB operation: The field number is negative!";
 
 // Like FindType, but also reports an error and returns -1 if the type number doesn't exist.
@@ -41,8 +41,8 @@ int FindExistingType(Game& game, const Database& database, int number, const std
     return -1;
 }
 
-void ReportMissingEntry(Game& game, const Database& database, int type, int64_t data) {
-    if (data >= database[type].Count()) ReportMissingCell(game, database, {type, Saturate(data), 0});
+void ReportMissingEntry(Game& game, const Database& database, int type, int64_t entry) {
+    if (entry >= database[type].Count()) ReportMissingCell(game, database, {type, Saturate(entry), 0});
 }
 
 struct FoundCell : Cell {
@@ -57,48 +57,49 @@ struct FoundCell : Cell {
 // and reports why unless the database itself is invalid.
 std::optional<FoundCell> FindCell(const CommandRun& run) {
     Game& game = run.game;
-    auto [number, type, data, field] = run.Ints<4>();
-    const std::string typeName = run.Text(0), dataName = run.Text(1), fieldName = run.Text(2);
+    auto [number, type, entry, field] = run.Ints<4>();
+    const std::string typeName = run.Text(0), entryName = run.Text(1), fieldName = run.Text(2);
     Database* database = FindDatabase(game, number);
     if (!database) return {};
     type = FindType(game, *database, type, typeName);
     if (type < 0 && !typeName.empty()) return {};
-    if (!dataName.empty()) data = FindEntry(NameDatabases(game), *database, type, dataName);
-    if (!dataName.empty() && data < 0) {
-        ReportLines(game, Localize("[DB] Type %d has no entry with the following name", type), dataName);
+    if (!entryName.empty()) entry = FindEntry(GetNameDatabases(game), *database, type, entryName);
+    if (!entryName.empty() && entry < 0) {
+        ReportLines(game, Localize("[DB] Type %d has no entry with the following name", type), entryName);
         return {};
     }
     if (!fieldName.empty()) field = (*database)[type].FindField(fieldName);
     if (!fieldName.empty() && field < 0) {
-        ReportLines(game, Localize("[DB] Type %d, Entry %d has no field with the following name", type, data),
+        ReportLines(game, Localize("[DB] Type %d, Entry %d has no field with the following name", type, entry),
                     fieldName);
         return {};
     }
-    if (IsNegative(game, type, NegativeType) || IsNegative(game, data, NegativeData) ||
+    if (IsNegative(game, type, NegativeType) || IsNegative(game, entry, NegativeEntry) ||
         IsNegative(game, field, NegativeField))
         return {};
-    if (type >= Database::MaxTables || data >= Database::MaxEntries || field >= Database::MaxFields) {
-        ReportMissingCell(game, *database, {type, data, field});
+    if (type >= Database::MaxTables || entry >= Database::MaxEntries || field >= Database::MaxFields) {
+        ReportMissingCell(game, *database, {type, entry, field});
         return {};
     }
-    return FoundCell{{type, data, field}, *database, number};
+    return FoundCell{{type, entry, field}, *database, number};
 }
 
 // Returns the number of the named type, entry or field, or -1 if there is none. Doesn't report an error.
-int AskForNumber(const CommandRun& run, int level) {
-    enum Level { Type, Data, Field };
-    const auto [number, type, data, field] = run.Ints<4>();
-    const std::string typeName = run.Text(0), dataName = run.Text(1), fieldName = run.Text(2);
+int FindNumberByName(const CommandRun& run, int level) {
+    enum Level { Type, Entry, Field };
+    const auto [number, type, entry, field] = run.Ints<4>();
+    const std::string typeName = run.Text(0), entryName = run.Text(1), fieldName = run.Text(2);
     const Database* database = FindDatabase(run.game, number);
     if (!database) return -1;
-    const int ofType = typeName.empty() ? std::max(type, -1) : FindTable(*database, typeName);
-    if (level == Type || ofType < 0) return ofType;
-    if (level == Data)
-        return dataName.empty() ? std::max(data, -1) : FindEntry(NameDatabases(run.game), *database, ofType, dataName);
-    return fieldName.empty() ? std::max(field, -1) : (*database)[ofType].FindField(fieldName);
+    const int resolvedType = typeName.empty() ? std::max(type, -1) : FindTable(*database, typeName);
+    if (level == Type || resolvedType < 0) return resolvedType;
+    if (level == Entry)
+        return entryName.empty() ? std::max(entry, -1)
+                                 : FindEntry(GetNameDatabases(run.game), *database, resolvedType, entryName);
+    return fieldName.empty() ? std::max(field, -1) : (*database)[resolvedType].FindField(fieldName);
 }
 
-void WrongKind(Game& game, const FoundCell& cell, Text report) {
+void ReportKindMismatch(Game& game, const FoundCell& cell, Text report) {
     constexpr TextWith<int> types[] = {"User DB type%d", "Variant DB type%d", "System DB type%d"};
     ReportLines(game, Localize(report), Localize(types[cell.kind], cell.table));
 }
@@ -139,7 +140,7 @@ static void DbSet(CommandRun& run) {
     const auto [value, assign] = run.Ints<2>(4);
     if (!cell) return;
     if (cell->IsText())
-        WrongKind(run.game, *cell, "DB write ERROR2: Attempted to store variable in string storage");
+        ReportKindMismatch(run.game, *cell, "DB write ERROR2: Attempted to store variable in string storage");
     else
         AssignNumber(run.game, cell->Id(), assign, value);
 }
@@ -150,16 +151,16 @@ static void DbSetText(CommandRun& run) {
     const std::string text = run.Text(3);
     if (!cell) return;
     if (cell->database[cell->table].IsNumber(cell->field))
-        WrongKind(run.game, *cell, "DB write ERROR1: Attempted to store string in variable storage");
+        ReportKindMismatch(run.game, *cell, "DB write ERROR1: Attempted to store string in variable storage");
     else
         AssignText(run.game, cell->Id(), assign, text);
 }
 
 static void DbInfo(CommandRun& run) {
-    enum What { TypeName, DataName, FieldName, Type, Data, Field, Types, DataCount, Fields, IsText };
+    enum What { TypeName, EntryName, FieldName, Type, EntryNumber, Field, Types, EntryCount, Fields, IsText };
     const auto [what, to] = run.Ints<2>(4);
     if (what >= Type && what <= Field) {
-        run.Store(to, AskForNumber(run, what - Type));
+        run.Store(to, FindNumberByName(run, what - Type));
         return;
     }
     const auto cell = FindCell(run);
@@ -176,15 +177,15 @@ static void DbInfo(CommandRun& run) {
             Report(game, wrong[what], to);
         else if (to)
             Variables(game).Put(to, what == TypeName ? GetTableName(database, cell->table)
-                                    : what == DataName
-                                        ? GetEntryName(NameDatabases(game), database, cell->table, cell->entry)
+                                    : what == EntryName
+                                        ? GetEntryName(GetNameDatabases(game), database, cell->table, cell->entry)
                                         : GetFieldName(database, cell->table, cell->field));
         return;
     }
     const auto answer = [&] {
         switch (what) {
             case Types: return int(database.tables.size());
-            case DataCount: return database[cell->table].Count();
+            case EntryCount: return database[cell->table].Count();
             case Fields: return int(database[cell->table].fields.size());
             case IsText: return int(cell->IsText());
             default: return 0;
@@ -203,7 +204,7 @@ static void MoveEntries(CommandRun& run, bool (DataTable::*move)(int at, int cou
     const int type = FindChangeableType(run);
     const auto [at, count] = run.Ints<2>(2);
     Database& database = run.game.state.changeable;
-    if (type >= 0 && !IsNegative(run.game, at, NegativeData) && !(database.Edit(type).*move)(at, count))
+    if (type >= 0 && !IsNegative(run.game, at, NegativeEntry) && !(database.Edit(type).*move)(at, count))
         ReportMissingEntry(run.game, database, type, at);
     run.game.state.people->refreshRequested = true;
 }
@@ -212,32 +213,32 @@ static void DbExtract(CommandRun& run) { MoveEntries(run, &DataTable::Remove); }
 
 static void DbCopy(CommandRun& run) {
     Game& game = run.game;
-    const auto [from, fromType, fromData, to, toType, toData, count] = run.Ints<7>();
+    const auto [from, fromType, fromEntry, to, toType, toEntry, count] = run.Ints<7>();
     const Database* source = FindDatabase(game, from);
     Database* target = FindDatabase(game, to);
     if (!source || !target) return;
     const int sourceType = FindExistingType(game, *source, fromType, run.Text(0));
     const int targetType = FindExistingType(game, *target, toType, run.Text(1));
-    if (sourceType < 0 || targetType < 0 || IsNegative(game, fromData, NegativeData) ||
-        IsNegative(game, toData, NegativeData))
+    if (sourceType < 0 || targetType < 0 || IsNegative(game, fromEntry, NegativeEntry) ||
+        IsNegative(game, toEntry, NegativeEntry))
         return;
     if (count > 0) {
-        const int left = (*source)[sourceType].Count() - fromData;
-        ReportMissingEntry(game, *source, sourceType, fromData);
-        ReportMissingEntry(game, *target, targetType, int64_t{toData} + std::clamp(left, 1, count) - 1);
+        const int left = (*source)[sourceType].Count() - fromEntry;
+        ReportMissingEntry(game, *source, sourceType, fromEntry);
+        ReportMissingEntry(game, *target, targetType, int64_t{toEntry} + std::clamp(left, 1, count) - 1);
     }
     size_t bytes = 0;
     const auto& entries = (*source)[sourceType].entries;
-    for (size_t i = size_t(fromData); i < entries.size() && int64_t(i) < int64_t{fromData} + count; ++i)
+    for (size_t i = size_t(fromEntry); i < entries.size() && int64_t(i) < int64_t{fromEntry} + count; ++i)
         for (const std::string& text : entries[i].texts) bytes += text.size();
     if (!ReserveTextBytes(game, bytes)) return;
-    CopyEntries(*source, sourceType, fromData, *target, targetType, toData, count);
+    CopyEntries(*source, sourceType, fromEntry, *target, targetType, toEntry, count);
     game.state.people->refreshRequested = true;
 }
 
 static void DbReset(CommandRun& run) {
     Game& game = run.game;
-    const auto [number, typeNumber, data, count] = run.Ints<4>();
+    const auto [number, typeNumber, entry, count] = run.Ints<4>();
     Database* database = FindDatabase(game, number);
     if (!database) return;
     const std::string name = run.Text(0);
@@ -247,12 +248,12 @@ static void DbReset(CommandRun& run) {
         Report(game, "DB reset: Type %d does not exist", type);
         return;
     }
-    if (data < -1) {
-        Report(game, "DB reset: The entry number %d is negative", data);
+    if (entry < -1) {
+        Report(game, "DB reset: The entry number %d is negative", entry);
         return;
     }
     const auto& loaded = game.data.databases[size_t(database->kind)];
-    if (loaded) ResetEntries(*database, *loaded, type, data, count);
+    if (loaded) ResetEntries(*database, *loaded, type, entry, count);
     game.state.people->refreshRequested = true;
 }
 
@@ -260,12 +261,12 @@ static void DbReset(CommandRun& run) {
 static std::vector<std::vector<std::string>> ReadCsv(std::string_view text) {
     std::vector<std::vector<std::string>> lines;
     std::string value;
-    bool quoted = false, anything = false;
+    bool quoted = false, lineStarted = false;
     const auto endValue = [&] { lines.back().push_back(std::exchange(value, {})); };
     for (size_t i = 0; i < text.size(); ++i) {
         const char letter = text[i];
-        if (!anything) lines.emplace_back();
-        anything = true;
+        if (!lineStarted) lines.emplace_back();
+        lineStarted = true;
         if (quoted) {
             if (letter != '"')
                 value += letter;
@@ -279,12 +280,12 @@ static std::vector<std::vector<std::string>> ReadCsv(std::string_view text) {
             endValue();
         } else if (letter == '\n') {
             endValue();
-            anything = false;
+            lineStarted = false;
         } else if (letter != '\r') {
             value += letter;
         }
     }
-    if (anything) endValue();
+    if (lineStarted) endValue();
     return lines;
 }
 
@@ -303,16 +304,16 @@ static void DbCsv(CommandRun& run) {
         return;
     }
     const int type = FindExistingType(game, *database, typeNumber, run.Text(1));
-    if (type < 0 || IsNegative(game, first, NegativeData) || !MayUseFile(game, file, write)) return;
+    if (type < 0 || IsNegative(game, first, NegativeEntry) || !MayUseFile(game, file, write)) return;
     const int fields = int((*database)[type].fields.size());
     if (write) {
         std::string text;
-        const int have = (*database)[type].Count();
-        const int end = count < 0 ? have : int(std::min<int64_t>(have, int64_t{first} + count));
-        for (int data = first; data < end; ++data)
+        const int entryCount = (*database)[type].Count();
+        const int end = count < 0 ? entryCount : int(std::min<int64_t>(entryCount, int64_t{first} + count));
+        for (int entry = first; entry < end; ++entry)
             for (int field = 0; field < fields; ++field) {
-                text += (*database)[type].IsText(field) ? QuoteCsv(GetText(*database, {type, data, field}))
-                                                        : std::to_string(GetNumber(*database, {type, data, field}));
+                text += (*database)[type].IsText(field) ? QuoteCsv(GetText(*database, {type, entry, field}))
+                                                        : std::to_string(GetNumber(*database, {type, entry, field}));
                 text += field + 1 < fields ? ',' : '\n';
             }
         if (const auto written = WriteGameText(game, file, text); !written)

@@ -24,27 +24,27 @@
 namespace varn {
 namespace {
 
-enum Form { Utf8, GameCharacters, Bytes };  // encoding of a file's contents
+enum Encoding { Utf8, GameCharacterSet, Base64 };  // how a string represents a file's contents
 
 int CharacterSet(const Game& game) { return game.data.basic.settings[BasicInfo::CharacterSet]; }
 
 std::span<const std::byte> AsBytes(std::string_view text) { return std::as_bytes(std::span(text)); }
 
-std::optional<std::string> ReadForm(Game& game, const std::string& name, int form) {
-    if (form == Bytes) {
+std::optional<std::string> ReadFileAs(Game& game, const std::string& name, int encoding) {
+    if (encoding == Base64) {
         const auto bytes = ReadFileBytes(name);
         return ReadOrReport(game, bytes) ? std::optional(ToBase64(*bytes)) : std::nullopt;
     }
     const auto text = ReadTextFile(name);
     if (!ReadOrReport(game, text)) return {};
-    return form == GameCharacters ? LocaleTextToUtf8(*text, CharacterSet(game)) : *text;
+    return encoding == GameCharacterSet ? LocaleTextToUtf8(*text, CharacterSet(game)) : *text;
 }
 
-// Returns the bytes to write to the file, or nothing if `form` is Bytes and the text isn't valid Base64.
-std::optional<std::string> WriteForm(const Game& game, const std::string& text, int form) {
-    if (form == Bytes) return FromBase64(text);
+// Returns the bytes to write to the file, or nothing if the text should be Base64 but isn't valid.
+std::optional<std::string> EncodeForFile(const Game& game, const std::string& text, int encoding) {
+    if (encoding == Base64) return FromBase64(text);
     const std::string lines = ReplaceAll(ReplaceAll(text, "\r\n", "\n"), "\n", "\r\n");
-    return form == GameCharacters ? Utf8ToLocaleText(lines, CharacterSet(game)) : lines;
+    return encoding == GameCharacterSet ? Utf8ToLocaleText(lines, CharacterSet(game)) : lines;
 }
 
 bool IsInDataFolder(const Game& game, std::string_view name) {
@@ -124,21 +124,21 @@ platform::Result<void> SaveScreen(Game& game, const library::Rect& area, std::st
 }
 
 static void ReadFile(CommandRun& run) {
-    const auto [to, form, ok] = run.Ints<3>();
+    const auto [to, encoding, ok] = run.Ints<3>();
     const std::string file = run.Text(0);
     AwaitGameFile(run.game, file);
-    const auto text = MayUseFile(run.game, file, false) ? ReadForm(run.game, file, form) : std::nullopt;
+    const auto text = MayUseFile(run.game, file, false) ? ReadFileAs(run.game, file, encoding) : std::nullopt;
     const bool readable = text && CheckUtf8(run.game, *text);
     if (readable && to) StoreText(run.game, to, std::string_view(*text).substr(0, limits::ScriptText));
     run.Store(ok, readable);
 }
 
 static void WriteFile(CommandRun& run) {
-    const auto [form, append, ok] = run.Ints<3>();
+    const auto [encoding, append, ok] = run.Ints<3>();
     const std::string file = run.Text(0);
     const auto write = [&] {
         if (!MayUseFile(run.game, file, true)) return false;
-        const auto bytes = WriteForm(run.game, run.Text(1), form);
+        const auto bytes = EncodeForFile(run.game, run.Text(1), encoding);
         if (!bytes) {
             Report(run.game, "The Base64 string could not be restored correctly.");
             return false;
@@ -147,8 +147,8 @@ static void WriteFile(CommandRun& run) {
             append ? AppendToGameFile(run.game, file, AsBytes(*bytes)) : WriteGameFile(run.game, file, AsBytes(*bytes));
         if (written) return true;
         ReportLines(run.game,
-                    Localize(form == Bytes ? Text("[Base64 output] Cannot output file.")
-                                           : Text("[Text output] Cannot write the file.")),
+                    Localize(encoding == Base64 ? Text("[Base64 output] Cannot output file.")
+                                                : Text("[Text output] Cannot write the file.")),
                     written.GetError().text);
         return false;
     };
@@ -186,18 +186,18 @@ static void ListFiles(CommandRun& run) {
 static void CopyFile(CommandRun& run) {
     const std::string from = run.Text(0), to = run.Text(1);
     AwaitGameFile(run.game, from);
-    const bool outOfReach = IsInDataFolder(run.game, from) || IsInDataFolder(run.game, to) ||
-                            FindWriteError(from) == WriteError::Outside || FindWriteError(to) == WriteError::Outside;
+    const bool isForbidden = IsInDataFolder(run.game, from) || IsInDataFolder(run.game, to) ||
+                             FindWriteError(from) == WriteError::Outside || FindWriteError(to) == WriteError::Outside;
     const auto copy = [&] {
-        if (outOfReach || FindWriteError(to) != WriteError::None) return false;
+        if (isForbidden || FindWriteError(to) != WriteError::None) return false;
         const auto bytes = library::LoadOptionalFile(GameFolder(), from);
         return bytes && WriteGameFile(run.game, to, *bytes);
     };
     const bool copied = copy();
     if (!copied)
         ReportLines(run.game, Localize("Failed to copy file."),
-                    outOfReach ? Localize("The Data folder, parent folders (../) and (./) cannot be used.")
-                               : from + " => " + to);
+                    isForbidden ? Localize("The Data folder, parent folders (../) and (./) cannot be used.")
+                                : from + " => " + to);
     run.Store(run.Int(0), copied);
 }
 

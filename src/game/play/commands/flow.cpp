@@ -43,9 +43,9 @@ static void WatchPicture(CommandRun& run) {
 static void Wait(CommandRun& run) { run.WaitFrames(run.Int(0)); }
 
 static void WaitUntil(CommandRun& run) {
-    const auto [thing, a, b] = run.Ints<3>();
-    if (thing < 0 || thing >= int(WaitFor::ConditionCount)) return;
-    run.WaitUntil(WaitFor(thing), WaitFor(thing) == WaitFor::Route ? CharacterId(run, a) : a, b);
+    const auto [condition, a, b] = run.Ints<3>();
+    if (condition < 0 || condition >= int(WaitFor::ConditionCount)) return;
+    run.WaitUntil(WaitFor(condition), WaitFor(condition) == WaitFor::Route ? CharacterId(run, a) : a, b);
 }
 
 // Runs only for labels whose name is computed at run time or that don't exist. Other jumps are compiled.
@@ -79,7 +79,7 @@ static CallArguments ReadArguments(const CommandRun& run, int commonEvent) {
 static int FindCalledEvent(const CommandRun& run) {
     int event = run.Int(0);
     if (const std::string name = run.Text(0); !name.empty()) event = FindCommonEvent(run.game.data, name);
-    if (event >= 0 && event < run.game.state.variables.CommonEvents()) return event;
+    if (event >= 0 && event < run.game.state.variables.CountCommonEvents()) return event;
     if (run.game.run.start.testPlay)
         ReportLines(run.game, Localize("[Error for Test Play only]"),
                     Localize("Attempted to call Common Ev%d, which does not exist", event));
@@ -136,7 +136,7 @@ static void CallFile(CommandRun& run) {
             event = *read;
     const CallArguments arguments = ReadArguments(run, event);
     if (event < 0) return;  // already reported
-    if (event >= run.game.state.variables.CommonEvents()) CompileCommonEvents(run.game);
+    if (event >= run.game.state.variables.CountCommonEvents()) CompileCommonEvents(run.game);
     if (run.interpreter.CallCommonEvent(run.game, event, run.Int(1))) arguments.Store(run.game);
 }
 

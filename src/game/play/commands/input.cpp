@@ -22,26 +22,33 @@ constexpr int FirstKey = 100, LastKey = 355;
 enum When { Held, Pressed, PressedOrRepeating };
 
 std::array<const InputButton*, 7> Buttons(const Input& input) {
-    return {&input.confirm,  &input.cancel,   &input.sub,     &input.sides[0],
-            &input.sides[1], &input.sides[2], &input.sides[3]};
+    return {&input.confirm,
+            &input.cancel,
+            &input.sub,
+            &input.directionButtons[0],
+            &input.directionButtons[1],
+            &input.directionButtons[2],
+            &input.directionButtons[3]};
 }
 
-int SumOfButtons(const Input& input, int when, bool confirmRepeats, bool cancelRepeats) {
-    int sum = 0;
+int GetButtonMask(const Input& input, int when, bool confirmRepeats, bool cancelRepeats) {
+    int mask = 0;
     const auto buttons = Buttons(input);
     for (size_t i = 0; i < buttons.size(); ++i) {
         const bool repeats = when == PressedOrRepeating || (i == 0 && confirmRepeats) || (i == 1 && cancelRepeats);
         if (when == Held ? buttons[i]->held : buttons[i]->pressed || (repeats && buttons[i]->repeats))
-            sum |= ButtonBits[i];
+            mask |= ButtonBits[i];
     }
-    return sum;
+    return mask;
 }
 
-bool AnySidePressed(const Input& input) { return std::ranges::any_of(input.sides, &InputButton::pressed); }
+bool AnyDirectionPressed(const Input& input) {
+    return std::ranges::any_of(input.directionButtons, &InputButton::pressed);
+}
 
 int ReadDevice(Game& game, int what, int when, int a) {
     enum What {
-        ButtonSum,
+        ButtonMask,
         Direction8,
         Direction4,
         Keyboard,
@@ -72,11 +79,11 @@ int ReadDevice(Game& game, int what, int when, int a) {
         return point ? (*point).*part / scale : -1;
     };
     switch (what) {
-        case ButtonSum: return SumOfButtons(input, when, false, false);
+        case ButtonMask: return GetButtonMask(input, when, false, false);
         case Direction8:
-            return when == Held || (when == Pressed && AnySidePressed(input)) ? input.dir8
-                   : when == Pressed                                          ? 0
-                                                                              : input.dir8Repeat;
+            return when == Held || (when == Pressed && AnyDirectionPressed(input)) ? input.dir8
+                   : when == Pressed                                               ? 0
+                                                                                   : input.dir8Repeat;
         case Direction4: return when == Held ? input.dir4 : when == Pressed ? input.dir4Pressed : input.dir4Repeat;
         case Keyboard:
             if (a >= FirstKey && a <= LastKey)
@@ -87,10 +94,10 @@ int ReadDevice(Game& game, int what, int when, int a) {
             return a ? found != 0 : found;
         }
         case MouseButtons: {
-            int sum = 0;
+            int mask = 0;
             for (size_t i = 0; i < input.mouseButtons.size(); ++i)
-                if (when == Held ? input.mouseButtons[i].held : input.mouseButtons[i].pressed) sum |= 1 << i;
-            return sum;
+                if (when == Held ? input.mouseButtons[i].held : input.mouseButtons[i].pressed) mask |= 1 << i;
+            return mask;
         }
         case MouseX: return input.mouseX;
         case MouseY: return input.mouseY;
@@ -129,7 +136,7 @@ static void WaitInput(CommandRun& run) {
 bool PollInput(Game& game, int wanted, VariableId to) {
     const SystemState& system = game.state.system;
     const int pressed =
-        SumOfButtons(game.input, wanted >> 8, system.confirmRepeat, system.cancelRepeat) & wanted & AllButtons;
+        GetButtonMask(game.input, wanted >> 8, system.confirmRepeat, system.cancelRepeat) & wanted & AllButtons;
     if (pressed && to) Variables(game).Put(to, pressed);
     return pressed != 0;
 }
@@ -181,16 +188,16 @@ static void ForbidInput(CommandRun& run) {
 }
 
 static void InputText(CommandRun& run) {
-    enum Option { EscCancels = 1, OneByteOnly = 2, DigitsOnly = 4, NoOneByte = 8, SeveralLines = 16 };
+    enum Option { EscCancels = 1, SingleByteOnly = 2, DigitsOnly = 4, MultiByteOnly = 8, MultiLine = 16 };
     const auto [to, bytes, options] = run.Ints<3>();
     const std::string start = run.Text(0);
     CloseTextField(run.game, run.interpreter);
     const int field = library::MakeTextInput({.maxLength = bytes,
                                               .cancelAllowed = (options & EscCancels) != 0,
-                                              .singleByteOnly = (options & OneByteOnly) != 0,
+                                              .singleByteOnly = (options & SingleByteOnly) != 0,
                                               .numericOnly = (options & DigitsOnly) != 0,
-                                              .multiByteOnly = (options & NoOneByte) != 0,
-                                              .multiLine = (options & SeveralLines) != 0});
+                                              .multiByteOnly = (options & MultiByteOnly) != 0,
+                                              .multiLine = (options & MultiLine) != 0});
     if (field < 0) return;
     library::SetTextInputText(start, field);
     library::ActivateTextInput(field);
@@ -229,14 +236,14 @@ void Interpreter::DrawTextField(Game& game) const {
     enum Look { Smooth = 1, Outlined = 2 };
     const SystemState& system = game.state.system;
     const int scale = game.run.start.screenScale;
-    const library::FontSettings usual = library::GetDefaultFont();
-    library::FontSettings font = usual;
+    const library::FontSettings originalFont = library::GetDefaultFont();
+    library::FontSettings font = originalFont;
     font.size = std::clamp(system.messageFontSize, 4, 128 / scale) * scale;
     if (!(system.textInputSmoothing & Smooth)) font.smoothing = library::Smoothing::None;
     font.outline = system.textInputSmoothing & Outlined ? 1 : 0;
     library::SetDefaultFont(font);
     library::DrawTextInput(system.textInputX * scale, system.textInputY * scale, textInput);
-    library::SetDefaultFont(usual);
+    library::SetDefaultFont(originalFont);
 }
 
 constinit const CommandInfo InputRows[] = {

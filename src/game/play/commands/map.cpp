@@ -47,12 +47,14 @@ static void Scroll(CommandRun& run) {
         map.StartScroll(Saturate(int64_t{x} * unit), Saturate(int64_t{y} * unit), speed);
     } else {
         const Player& hero = game.state.people->hero;
-        const auto halfTile = [](int cell) { return std::clamp(cell, -BeyondAnyMap, BeyondAnyMap) * 2; };
+        const auto toHalfTiles = [](int cell) { return std::clamp(cell, -BeyondAnyMap, BeyondAnyMap) * 2; };
         const library::Point middle =
-            mode == ToHero ? library::Point{hero.x, hero.y} : library::Point{halfTile(x), halfTile(y)};
-        const library::Point display = DisplayAround(game, middle);
-        const auto way = [&](const MapAxis& axis, int to) { return axis.Distance(axis.display, to, perCell); };
-        map.StartScroll(way(map.x, display.x), way(map.y, display.y), speed);
+            mode == ToHero ? library::Point{hero.x, hero.y} : library::Point{toHalfTiles(x), toHalfTiles(y)};
+        const library::Point display = ViewCentredOn(game, middle);
+        const auto distanceTo = [&](const MapAxis& axis, int to) {
+            return axis.Distance(axis.viewPosition, to, perCell);
+        };
+        map.StartScroll(distanceTo(map.x, display.x), distanceTo(map.y, display.y), speed);
     }
     if (wait) run.WaitUntil(WaitFor::Scroll);
 }
@@ -90,7 +92,7 @@ static void LoadTiles(CommandRun& run) {
 }
 
 static void TileFlags(CommandRun& run) {
-    enum What { Set, Add, TakeAway, AsSetUp };
+    enum What { Set, Add, Remove, Restore };
     const auto [tile, flags, what] = run.Ints<3>();
     Game& game = run.game;
     auto& all = game.state.map.tileFlags;
@@ -99,8 +101,8 @@ static void TileFlags(CommandRun& run) {
     switch (what) {
         case Set: current = flags; break;
         case Add: current |= flags; break;
-        case TakeAway: current &= ~flags; break;
-        case AsSetUp: {
+        case Remove: current &= ~flags; break;
+        case Restore: {
             const auto set = GetTileSet(game.data, game.state.map.tileset);
             current = size_t(tile) < set->flags.size() ? set->flags[size_t(tile)] : 0;
             break;
@@ -149,11 +151,11 @@ static void Backdrop(CommandRun& run) {
         SetBackdrop(run.game, backdrop, number);
     } else {
         backdrop = {};
-        DescribeBackdrop(backdrop, file);
+        ParseBackdrop(backdrop, file);
     }
-    if (x != Keep) backdrop.x = Clamp(x, limits::Pixels);
-    if (y != Keep) backdrop.y = Clamp(y, limits::Pixels);
-    if (follow != Keep) backdrop.follow = Clamp(follow, limits::Pixels);
+    if (x != Keep) backdrop.driftX = Clamp(x, limits::Pixels);
+    if (y != Keep) backdrop.driftY = Clamp(y, limits::Pixels);
+    if (follow != Keep) backdrop.followRate = Clamp(follow, limits::Pixels);
     if (which == Fog) {
         backdrop.blend = blend;
         backdrop.opacity = std::clamp(opacity, 0, 255);
@@ -172,22 +174,22 @@ static void Zoom(CommandRun& run) {
 
 // Power and speed are exponents: adding 1 doubles the effect.
 static void Shake(CommandRun& run) {
-    enum Axes { Sideways = 1, UpAndDown = 2 };
+    enum Axes { Horizontal = 1, Vertical = 2 };
     constexpr int endless = 100000, maxExponent = 10;
     const auto [axes, power, speed, frames, wait] = run.Ints<5>();
     Map& map = run.game.state.map;
     const auto shake = [&](MapAxis& axis) {
         axis.shakePower = 1 << std::clamp(power, 0, maxExponent);
         axis.shakeSpeed = 1 << std::clamp(speed, 0, maxExponent);
-        axis.shakeLeft = frames >= endless ? frames : std::max(frames, 0) + 1;
+        axis.shakeRemaining = frames >= endless ? frames : std::max(frames, 0) + 1;
         axis.shakeDirection = 1;
     };
     if (power < 0) {
-        map.x.shakeLeft = map.y.shakeLeft = 0;
+        map.x.shakeRemaining = map.y.shakeRemaining = 0;
         return;
     }
-    if (axes & Sideways) shake(map.x);
-    if (axes & UpAndDown) shake(map.y);
+    if (axes & Horizontal) shake(map.x);
+    if (axes & Vertical) shake(map.y);
     if (wait && frames > 0 && frames < endless)
         run.WaitFrames(frames * run.game.run.start.frameStep);  // a shake is timed in actual frames
 }

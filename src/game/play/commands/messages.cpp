@@ -23,10 +23,10 @@ static void Message(CommandRun& run) {
     system.lastMessage = text;
     if (run.game.run.settings.messagesToClipboard) WriteClipboard(run.game, StripTextTokens(text));
     dialogue.message.text = text;
-    dialogue.message.closes = false;
-    dialogue.message.held = ChoicesFollow(run.Call());
+    dialogue.message.closeRequested = false;
+    dialogue.message.heldOpen = ChoicesFollow(run.Call());
     const int request = dialogue.message.request.Ask();
-    if (dialogue.message.held) {
+    if (dialogue.message.heldOpen) {
         run.interpreter.heldMessage = request;
         return;
     }
@@ -35,7 +35,8 @@ static void Message(CommandRun& run) {
 
 static void Choices(CommandRun& run) {
     Dialogue& dialogue = run.game.now.dialogue;
-    const bool holdsMessage = dialogue.message.held && dialogue.message.request.number == run.interpreter.heldMessage;
+    const bool holdsMessage =
+        dialogue.message.heldOpen && dialogue.message.request.number == run.interpreter.heldMessage;
     if (!dialogue.choices.lines.empty() || (!dialogue.message.text.empty() && !holdsMessage)) return run.RunAgain();
     const auto [cancel, options, start, result] = run.Ints<4>();
     std::vector<std::string> lines;
@@ -44,13 +45,13 @@ static void Choices(CommandRun& run) {
     // Nothing to choose from. The request is left alone, as it may hold an answer that another script has yet to read.
     if (std::ranges::all_of(lines, &std::string::empty)) {
         run.game.state.system.choiceStart = 0;
-        dialogue.message.held = false;
+        dialogue.message.heldOpen = false;
         return run.Wait(WaitFor::NoChoice, cancel, result);
     }
     if (start != Keep) run.game.state.system.choiceStart = start;
     dialogue.choices.cancel = cancel;
     dialogue.choices.options = options;
-    dialogue.choices.closes = false;
+    dialogue.choices.closeRequested = false;
     dialogue.choices.lines = std::move(lines);
     run.Wait(WaitFor::Choice, dialogue.choices.request.Ask(), result);
 }
@@ -58,9 +59,9 @@ static void Choices(CommandRun& run) {
 static void CloseWindow(CommandRun& run) {
     Dialogue& dialogue = run.game.now.dialogue;
     if (run.Int(0) == 0)
-        dialogue.message.closes = !dialogue.message.text.empty();
+        dialogue.message.closeRequested = !dialogue.message.text.empty();
     else
-        dialogue.choices.closes = !dialogue.choices.lines.empty();
+        dialogue.choices.closeRequested = !dialogue.choices.lines.empty();
 }
 
 constinit const CommandInfo MessageRows[] = {

@@ -12,24 +12,24 @@
 namespace varn {
 
 // Resolves "this common event" now, because it has no meaning when the response is delivered, outside any script.
-static VariableId LastingId(const CommandRun& run, VariableId id) {
+static VariableId ResolveOwnVariable(const CommandRun& run, VariableId id) {
     const VariableAddress address = DecodeVariableId(id);
     const int event = run.Call().script->commonEvent;
     return address.kind == VariableAddress::OwnCommonText && event >= 0 ? CommonSelfId(event, address.index) : id;
 }
 
 static void Download(CommandRun& run) {
-    enum Form { IntoFile, IntoVariable, Unzipped };
-    enum Flag { Wait = 1, Post = 2, GameCharacters = 4 };
-    const auto [form, to, flags] = run.Ints<3>();
+    enum Mode { IntoFile, IntoVariable, Unzipped };
+    enum Flag { Wait = 1, Post = 2, GameCharacterSet = 4 };
+    const auto [mode, to, flags] = run.Ints<3>();
     const std::string address = run.Text(0), target = run.Text(1), post = run.Text(2);
     DownloadRequest request{.url = address,
                             .target = target,
-                            .keepsFile = form != IntoVariable,
-                            .unzips = form == Unzipped,
-                            .text = form == IntoVariable ? LastingId(run, to) : 0,
-                            .gameCharacters = (flags & GameCharacters) != 0};
-    if (flags & Post) request.form = post;
+                            .keepsFile = mode != IntoVariable,
+                            .unzips = mode == Unzipped,
+                            .textVariable = mode == IntoVariable ? ResolveOwnVariable(run, to) : 0,
+                            .usesGameCharacterSet = (flags & GameCharacterSet) != 0};
+    if (flags & Post) request.postData = post;
     if (!StartDownload(run.game, std::move(request))) {
         ReportLines(run.game,
                     Localize("The previous internet connection is still open. Could not connect to the following URL"),
@@ -43,14 +43,16 @@ static void StopDownload(CommandRun& run) { AbortDownload(run.game); }
 
 // Opens a web page, or a document or image in the game folder.
 static void OpenOutside(CommandRun& run) {
-    constexpr std::string_view harmless[] = {".txt", ".html", ".pdf", ".png", ".jpg", ".jpeg", ".bmp", ".gif"};
+    constexpr std::string_view safeExtensions[] = {".txt", ".html", ".pdf", ".png", ".jpg", ".jpeg", ".bmp", ".gif"};
     const std::string address = run.Text(0);
     if (MatchesPattern(address, "http://*") || MatchesPattern(address, "https://*")) {
         platform::OpenWithDesktop(address);
     } else if (MayUseFile(run.game, address, false)) {
-        const auto ends = [&](std::string_view ending) { return MatchesPattern(address, "*" + std::string(ending)); };
+        const auto hasExtension = [&](std::string_view extension) {
+            return MatchesPattern(address, "*" + std::string(extension));
+        };
         // Reject symbolic links: the desktop would open the link's target, whatever its extension.
-        if (std::ranges::any_of(harmless, ends) && GameFolder().OpenFile(address))
+        if (std::ranges::any_of(safeExtensions, hasExtension) && GameFolder().OpenFile(address))
             platform::OpenWithDesktop(platform::ResolvePath(GameFile(address)));
     }
 }

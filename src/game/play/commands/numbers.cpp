@@ -12,10 +12,10 @@ static void Set(CommandRun& run) {
     VariableId to = run.Int(0);
     if (flags & ToHoldsId) to = variables.Number(to);
 
-    const auto operand = [&](size_t i, int holdsId, int plain, TextWith<int> report) {
-        if (flags & plain) return i < run.IntCount() ? run.command.args[i + 1] : 0;
+    const auto operand = [&](size_t i, int holdsIdFlag, int literalFlag, TextWith<int> report) {
+        if (flags & literalFlag) return i < run.IntCount() ? run.command.args[i + 1] : 0;
         const int value = run.Int(i);
-        if (!(flags & holdsId)) return value;
+        if (!(flags & holdsIdFlag)) return value;
         if (value < FirstId) Report(game, report, value);
         return variables.Number(value);
     };

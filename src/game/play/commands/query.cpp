@@ -21,7 +21,7 @@
 namespace varn {
 namespace {
 
-struct Question {
+struct QueryArguments {
     const CommandRun& run;
     Game& game;
     int what, a, b, c;
@@ -29,60 +29,60 @@ struct Question {
 };
 
 // In test play, reports a position outside the map, but only once. Such positions wrap around to the opposite side.
-void ReportOffMap(const Question& ask) {
-    const Map& map = ask.game.state.map;
+void ReportOffMap(const QueryArguments& query) {
+    const Map& map = query.game.state.map;
     const int width = map.x.cells * 2, height = map.y.cells * 2;
-    const bool onMap = ask.a >= 0 && ask.a < width && ask.b >= 0 && ask.b < height;
-    if (onMap || ask.game.run.start.posErrorSuppressed || std::exchange(ask.game.now.scripts->reportedOffMap, true))
+    const bool onMap = query.a >= 0 && query.a < width && query.b >= 0 && query.b < height;
+    if (onMap || query.game.run.start.posErrorSuppressed || std::exchange(query.game.now.scripts->reportedOffMap, true))
         return;
-    if (ask.game.run.start.testPlay)
+    if (query.game.run.start.testPlay)
         ReportLines(
-            ask.game,
+            query.game,
             Localize("Error for Test Play only: The specified position is off-screen. Safe to ignore. This error "
                      "will appear only once."),
-            Localize("Specified position X %d Y %d  (map limit X %d  Y %d)", ask.a, ask.b, width - 1, height - 1));
+            Localize("Specified position X %d Y %d  (map limit X %d  Y %d)", query.a, query.b, width - 1, height - 1));
 }
 
-int AskMap(const Question& ask) {
+int QueryMap(const QueryArguments& query) {
     enum What {
         TerrainTag,
-        MayStand,
+        CanStand,
         TilesPassable,
-        EventThere,
+        EventAt,
         TileValue,
         TileFlags,
-        TileParts,  // this value and the next five are the values of TilePart
+        FirstTileProperty,  // this value and the next five are the values of TileProperty
         Width = 12,
         Height,
         MapId,
         Events,
         EventNamed,
         Ground,
-        QuarterParts = 106  // this value and the next four do the same for a quarter
+        FirstQuarterProperty = 106  // this value and the next four do the same for a quarter
     };
-    const Map& map = ask.game.state.map;
-    const People& people = *ask.game.state.people;
+    const Map& map = query.game.state.map;
+    const People& people = *query.game.state.people;
     constexpr int farthest = 1 << 30;  // leaves headroom for neighbouring positions
-    const int x = std::clamp(ask.a, -farthest, farthest), y = std::clamp(ask.b, -farthest, farthest);
-    const int layer = std::clamp(ask.c, 0, 2);
-    switch (ask.what) {
+    const int x = std::clamp(query.a, -farthest, farthest), y = std::clamp(query.b, -farthest, farthest);
+    const int layer = std::clamp(query.c, 0, 2);
+    switch (query.what) {
         case Width: return map.x.cells;
         case Height: return map.y.cells;
         case MapId: return map.id;
         case Events: return int(people.events.size());
-        case EventNamed: return people.FindEventByName(ask.Name());
+        case EventNamed: return people.FindEventByName(query.Name());
         default: break;
     }
     if (map.id < 0) return 0;
-    ReportOffMap(ask);
-    switch (ask.what) {
+    ReportOffMap(query);
+    switch (query.what) {
         case TerrainTag: return map.GetTerrainTag(x, y);
-        case MayStand:  // a character is two half tiles wide
+        case CanStand:  // a character is two half tiles wide
             return map.CanMove(x, y, 0, 0) && people.FindEventAt(map, x, y) < 0 &&
                    people.FindEventAt(map, x + 1, y) < 0;
         case TilesPassable: return map.CanMove(x, y, 0, 0);
         case Ground: return map.IsGroundAt(x, y);
-        case EventThere: {
+        case EventAt: {
             const auto covers = [&](const Event& event) { return !event.erased && event.Covers(map, x, y); };
             const auto found = std::ranges::find_if(people.events, covers);
             return found == people.events.end() ? -1 : found->id;
@@ -93,14 +93,14 @@ int AskMap(const Question& ask) {
             return tile < map.tileFlags.size() ? map.tileFlags[tile] : 0;
         }
         default: {
-            const bool quarter = ask.what >= QuarterParts;
-            const auto part = TilePart(ask.what - (quarter ? QuarterParts : TileParts));
-            return DecodeTileParts(ask.game, part, x, y, layer, quarter);
+            const bool quarter = query.what >= FirstQuarterProperty;
+            const auto property = TileProperty(query.what - (quarter ? FirstQuarterProperty : FirstTileProperty));
+            return GetTileProperty(query.game, property, x, y, layer, quarter);
         }
     }
 }
 
-int AskCharacter(const Question& ask) {
+int QueryCharacter(const QueryArguments& query) {
     enum What {
         ScreenX = 20,
         ScreenY,
@@ -115,17 +115,17 @@ int AskCharacter(const Question& ask) {
         Page,
         FrameWidth,
         FrameHeight,
-        StoodStill,
+        IdleFrames,
         Distance,
         DirectionTo,
         Exists,
         Tile
     };
-    Game& game = ask.game;
-    if (ask.what == Exists) return FindCharacter(game.state, CharacterId(ask.run, ask.a)) != nullptr;
-    const Character* character = FindCharacter(ask.run, ask.a);
+    Game& game = query.game;
+    if (query.what == Exists) return FindCharacter(game.state, CharacterId(query.run, query.a)) != nullptr;
+    const Character* character = FindCharacter(query.run, query.a);
     if (!character) return 0;
-    switch (ask.what) {
+    switch (query.what) {
         case ScreenX: return character->DrawPosition(game).x;
         case ScreenY: return character->DrawPosition(game).y;
         case Moving: return character->IsMoving(game);
@@ -142,40 +142,40 @@ int AskCharacter(const Question& ask) {
         }
         case FrameWidth: return FindFrameSize(game, *character).width;
         case FrameHeight: return FindFrameSize(game, *character).height;
-        case StoodStill: return character->stopCount;
+        case IdleFrames: return character->idleFrames;
         case Tile: return character->tile;
         default: break;
     }
-    const Character* other = FindCharacter(ask.run, ask.b);
+    const Character* other = FindCharacter(query.run, query.b);
     if (!other) return 0;
     const int dx = game.state.map.x.Distance(character->x, other->x),
               dy = game.state.map.y.Distance(character->y, other->y);
-    if (ask.what == Distance) return std::max(Magnitude(dx), Magnitude(dy));
+    if (query.what == Distance) return std::max(Magnitude(dx), Magnitude(dy));
     return dx || dy ? DirectionOf(dx, dy) : 0;
 }
 
-int AskPicture(const Question& ask) {
+int QueryPicture(const QueryArguments& query) {
     enum What { Property = 40, Exists, Count, UnderMouse, FreeNumber };
-    Pictures& list = *ask.game.state.pictures;
+    Pictures& list = *query.game.state.pictures;
     const auto find = [&](int number) {
         const PictureRecord* picture = list.Find(number);
         return picture && !picture->IsRemovable() ? picture : nullptr;
     };
-    switch (ask.what) {
+    switch (query.what) {
         case Property: {
-            const PictureRecord* picture = find(ask.a);
-            return picture ? picture->GetProperty(ask.game, PropertyCode(ask.c)) : -1;
+            const PictureRecord* picture = find(query.a);
+            return picture ? picture->GetProperty(query.game, PropertyCode(query.c)) : -1;
         }
-        case Exists: return find(ask.a) != nullptr;
+        case Exists: return find(query.a) != nullptr;
         case Count: return int(std::ranges::count(list.pictures, false, &PictureRecord::IsRemovable));
         case UnderMouse: {
-            const auto range = list.Range(ask.a, ask.b);
+            const auto range = list.Range(query.a, query.b);
             for (auto picture = range.rbegin(); picture != range.rend(); ++picture)
-                if (picture->GetProperty(ask.game, PropertyCode::UnderMouse) == 1) return picture->number;
+                if (picture->GetProperty(query.game, PropertyCode::UnderMouse) == 1) return picture->number;
             return -1;
         }
         case FreeNumber: {
-            int number = ask.a;
+            int number = query.a;
             while (number < std::numeric_limits<int>::max() && find(number)) ++number;
             return number;
         }
@@ -183,31 +183,31 @@ int AskPicture(const Question& ask) {
     }
 }
 
-int AskSound(const Question& ask) {
+int QuerySound(const QueryArguments& query) {
     enum What { MusicEntry = 50, AmbienceEntry, MusicPosition, MusicLength, AmbiencePosition, AmbienceLength, Effects };
-    const SystemState& system = ask.game.state.system;
-    const SoundManager& sound = *ask.game.sound;
-    switch (ask.what) {
+    const SystemState& system = query.game.state.system;
+    const SoundManager& sound = *query.game.sound;
+    switch (query.what) {
         case MusicEntry: return system.music.entry;
         case AmbienceEntry: return system.ambience.entry;
         case MusicPosition: return sound.GetPositionMs(SoundManager::Music);
         case MusicLength: return sound.GetLengthMs(SoundManager::Music);
         case AmbiencePosition: return sound.GetPositionMs(SoundManager::Ambience);
         case AmbienceLength: return sound.GetLengthMs(SoundManager::Ambience);
-        case Effects: return sound.CountEffects(ask.a);
+        case Effects: return sound.CountEffects(query.a);
         default: return 0;
     }
 }
 
-int AskText(const Question& ask) {
+int QueryText(const QueryArguments& query) {
     enum What { TextWidth = 60, TextHeight };
     TextState text;
-    text.SetText(ExpandText(ask.game, ask.run.Call(), ask.run.command.Text(0)));
-    const library::Size size = text.MeasureText(ask.game);
-    return ask.what == TextWidth ? size.width : size.height;
+    text.SetText(ExpandText(query.game, query.run.Call(), query.run.command.Text(0)));
+    const library::Size size = text.MeasureText(query.game);
+    return query.what == TextWidth ? size.width : size.height;
 }
 
-int AskSystem(const Question& ask) {
+int QuerySystem(const QueryArguments& query) {
     enum What {
         Milliseconds = 70,
         Microseconds,
@@ -217,24 +217,25 @@ int AskSystem(const Question& ask) {
         VariablesInSet,
         EventSelf,
         PartyMembers,
-        PartyPlace
+        PartyPosition
     };
     constexpr int clockModulo = 1000000000;
-    Game& game = ask.game;
+    Game& game = query.game;
     const Player& player = game.state.people->hero;
-    switch (ask.what) {
+    switch (query.what) {
         case Milliseconds: return int(library::GetMicrosecondTime() / 1000 % clockModulo);
         case Microseconds: return int(library::GetMicrosecondTime() % clockModulo);
         case UsedMemory: return int(platform::UsedMemory() >> 20);
         case CommonEvents: return int(game.data.commonEvents.size());
-        case CommonEventNamed: return FindCommonEvent(game.data, ask.Name());
-        case VariablesInSet: return ask.a >= 0 && ask.a < VariableStore::Sets ? game.state.variables.SetSize(ask.a) : 0;
+        case CommonEventNamed: return FindCommonEvent(game.data, query.Name());
+        case VariablesInSet:
+            return query.a >= 0 && query.a < VariableStore::Sets ? game.state.variables.SetSize(query.a) : 0;
         case EventSelf:
-            if (ask.c < 0 || ask.c >= EventSelfNumbers) return 0;
-            return game.state.variables.FindSelf(ask.a < 0 ? game.state.map.id : ask.a, ask.b, ask.c);
+            if (query.c < 0 || query.c >= EventSelfNumbers) return 0;
+            return game.state.variables.FindSelf(query.a < 0 ? game.state.map.id : query.a, query.b, query.c);
         case PartyMembers: return 1 + int(std::ranges::count_if(player.followers, &Character::HasGraphic));
-        case PartyPlace: {
-            const std::string name = ask.Name();
+        case PartyPosition: {
+            const std::string name = query.Name();
             if (name.empty()) return 0;
             if (player.graphic == name) return 1;
             const auto found = std::ranges::find(player.followers, name, &Character::graphic);
@@ -244,28 +245,28 @@ int AskSystem(const Question& ask) {
     }
 }
 
-int AskNothing(const Question&) { return 0; }
+int QueryNothing(const QueryArguments&) { return 0; }
 
-struct Theme {
+struct QueryGroup {
     int first;  // its first query number; the range ends where the next theme starts
-    int (*ask)(const Question& ask);
+    int (*handler)(const QueryArguments& query);
 };
-constexpr Theme Themes[] = {{std::numeric_limits<int>::min(), AskNothing},
-                            {0, AskMap},
-                            {20, AskCharacter},
-                            {40, AskPicture},
-                            {50, AskSound},
-                            {60, AskText},
-                            {70, AskSystem},
-                            {100, AskMap},
-                            {111, AskNothing}};
+constexpr QueryGroup QueryGroups[] = {{std::numeric_limits<int>::min(), QueryNothing},
+                                      {0, QueryMap},
+                                      {20, QueryCharacter},
+                                      {40, QueryPicture},
+                                      {50, QuerySound},
+                                      {60, QueryText},
+                                      {70, QuerySystem},
+                                      {100, QueryMap},
+                                      {111, QueryNothing}};
 
 }  // namespace
 
 static void Query(CommandRun& run) {
     const auto [to, what, a, b, c, assign] = run.Ints<6>();
-    const Theme& theme = std::ranges::upper_bound(Themes, what, {}, &Theme::first)[-1];
-    const int answer = theme.ask({run, run.game, what, a, b, c});
+    const QueryGroup& group = std::ranges::upper_bound(QueryGroups, what, {}, &QueryGroup::first)[-1];
+    const int answer = group.handler({run, run.game, what, a, b, c});
     if (to) AssignNumber(run.game, to, assign, answer);
 }
 

@@ -36,7 +36,7 @@ static void Save(CommandRun& run) {
 static void Load(CommandRun& run) {
     const auto [slot, replay, ok] = run.Ints<3>();
     const std::string name = SaveName(run, slot);
-    if (!name.empty()) run.game.now.loads.push_back({slot, name, replay != 0});
+    if (!name.empty()) run.game.now.loadRequests.push_back({slot, name, replay != 0});
     run.Wait(WaitFor::FailedLoad, ok);
 }
 

@@ -46,8 +46,8 @@ static void Transition(CommandRun& run) {
     const auto [wipe, frames, wait] = run.Ints<3>();
     SystemState& system = run.game.state.system;
     system.transitionWipe = std::max(wipe, -1);
-    constexpr int most = 1000000;  // about 4.6 hours
-    system.transitionFrames = std::clamp(frames, 0, most);
+    constexpr int maxFrames = 1000000;  // about 4.6 hours
+    system.transitionFrames = std::clamp(frames, 0, maxFrames);
     system.transitionWaits = wait;
 }
 
@@ -71,7 +71,7 @@ static void Mask(CommandRun& run) {
         case Clear: game.now.screen.mask->Clear(); break;
         case Fill: game.now.screen.mask->Fill(game, a); break;
         case DrawFile: game.now.screen.mask->DrawMaskFile(game, {a, b}, mode, centred, run.Text(0)); break;
-        case ByObject: game.now.screen.mask->MaskObjects(game, a); break;
+        case ByObject: game.now.screen.mask->SetPerObjectMasking(game, a); break;
         case MapItself: game.state.system.mapMask = std::clamp(a, -1, 1); break;
         default: break;
     }

@@ -21,7 +21,7 @@ static void Sound(CommandRun& run) {
                                            .frames = frames,
                                            .volume = volume,
                                            .tempo = tempo,
-                                           .third = third,
+                                           .loopStartOrKey = third,
                                            .startMs = start});
     if (play) game.sound->PlayListed(game, kind, *play, frames, start, tag);
 }

@@ -11,22 +11,22 @@ namespace varn {
 namespace {
 
 // Splits a string into characters. Each UTF-8 sequence and each formatting code is one character.
-class Characters {
+class TextCharacters {
 public:
-    explicit Characters(std::string_view text) : text(text) {
+    explicit TextCharacters(std::string_view text) : text(text) {
         starts.reserve(text.size() + 1);
         for (size_t at = 0; at < text.size(); at += Size(at)) starts.push_back(at);
         starts.push_back(text.size());
     }
     bool Valid() const { return valid; }
     int Count() const { return int(starts.size()) - 1; }
-    size_t Byte(int64_t character) const { return starts[size_t(std::clamp<int64_t>(character, 0, Count()))]; }
+    size_t ByteOffset(int64_t character) const { return starts[size_t(std::clamp<int64_t>(character, 0, Count()))]; }
     std::string_view Part(int64_t from, int64_t count) const {  // a negative count means the rest
-        const size_t begin = Byte(from);
-        const size_t end = count < 0 ? text.size() : Byte(std::max<int64_t>(from, 0) + count);
+        const size_t begin = ByteOffset(from);
+        const size_t end = count < 0 ? text.size() : ByteOffset(std::max<int64_t>(from, 0) + count);
         return text.substr(begin, end - begin);
     }
-    int At(size_t byte) const { return int(std::ranges::lower_bound(starts, byte) - starts.begin()); }
+    int IndexAt(size_t byte) const { return int(std::ranges::lower_bound(starts, byte) - starts.begin()); }
 
 private:
     std::string_view text;
@@ -42,9 +42,10 @@ private:
     }
 };
 
-// Returns the byte offset of `s`, searching from the character boundary `from`. Never matches inside a formatting code.
-size_t Find(std::string_view text, std::string_view s, size_t from = 0) {
-    for (size_t at; (at = text.find(s, from)) != text.npos;) {
+// Returns the byte offset of `needle`, searching from the character boundary `from`. Never matches inside a formatting
+// code.
+size_t Find(std::string_view text, std::string_view needle, size_t from = 0) {
+    for (size_t at; (at = text.find(needle, from)) != text.npos;) {
         // The next code may be megabytes away, so look only for codes before the match.
         const std::string_view before = text.substr(0, at);
         for (size_t token; (token = before.find(TokenMark, from)) != before.npos;)
@@ -54,10 +55,10 @@ size_t Find(std::string_view text, std::string_view s, size_t from = 0) {
     return text.npos;
 }
 
-std::string Replaced(std::string_view text, std::string_view s, std::string_view t) {
+std::string Replaced(std::string_view text, std::string_view needle, std::string_view replacement) {
     std::string result;
-    for (size_t at; (at = Find(text, s)) != text.npos; text.remove_prefix(at + s.size()))
-        result.append(text.substr(0, at)).append(t);
+    for (size_t at; (at = Find(text, needle)) != text.npos; text.remove_prefix(at + needle.size()))
+        result.append(text.substr(0, at)).append(replacement);
     return result.append(text);
 }
 
@@ -84,28 +85,28 @@ std::string Repeated(std::string_view text, int64_t times) {
     return result;
 }
 
-// Returns `length` characters of padding, made by repeating `with`.
-std::string Filling(std::string_view with, int64_t length) {
-    if (with.empty() || length <= 0) return {};
-    const int count = Characters(with).Count();
-    const std::string text = Repeated(with, length / count + 1);
-    return std::string(Characters(text).Part(0, length));
+// Returns `length` characters of padding, made by repeating `fill`.
+std::string Padding(std::string_view fill, int64_t length) {
+    if (fill.empty() || length <= 0) return {};
+    const int count = TextCharacters(fill).Count();
+    const std::string text = Repeated(fill, length / count + 1);
+    return std::string(TextCharacters(text).Part(0, length));
 }
 
 std::string Trimmed(std::string_view text) {
     constexpr std::string_view blanks[] = {" ", "\t", "\r", "\n", "\xE3\x80\x80"};  // the last is the full-width space
     size_t tokensEnd = 0;
     for (size_t at; (at = text.find(TokenMark, tokensEnd)) != text.npos;) tokensEnd = at + TokenSize(text, at);
-    const auto cut = [&](auto ends, auto remove) {
+    const auto trim = [&](auto ends, auto remove) {
         for (bool again = true; again;) {
             again = false;
             for (const std::string_view blank : blanks)
                 if (ends(blank)) remove(blank.size()), again = true;
         }
     };
-    cut([&](auto blank) { return text.size() > tokensEnd && text.ends_with(blank); },
-        [&](size_t size) { text.remove_suffix(size); });
-    cut([&](auto blank) { return text.starts_with(blank); }, [&](size_t size) { text.remove_prefix(size); });
+    trim([&](auto blank) { return text.size() > tokensEnd && text.ends_with(blank); },
+         [&](size_t size) { text.remove_suffix(size); });
+    trim([&](auto blank) { return text.starts_with(blank); }, [&](size_t size) { text.remove_prefix(size); });
     return std::string(text);
 }
 
@@ -118,20 +119,20 @@ std::string ChangeCase(std::string text, char first, char last) {  // flips the 
     return text;
 }
 
-std::string WithDigits(int64_t number, int64_t digits) {
+std::string ZeroPadded(int64_t number, int64_t digits) {
     std::string text = std::to_string(std::abs(number));
     const int64_t missing = std::min<int64_t>(digits - int64_t(text.size()), limits::ScriptText);
     if (missing > 0) text.insert(0, size_t(missing), '0');
     return number < 0 ? "-" + text : text;
 }
 
-std::string WithThousands(int64_t number) {
+std::string WithThousandsSeparators(int64_t number) {
     std::string text = std::to_string(std::abs(number));
     for (int at = int(text.size()) - 3; at > 0; at -= 3) text.insert(size_t(at), 1, ',');
     return number < 0 ? "-" + text : text;
 }
 
-std::string AsUrlPart(std::string_view text) {
+std::string PercentEncoded(std::string_view text) {
     constexpr char digits[] = "0123456789ABCDEF";
     std::string result;
     for (const char letter : text) {
@@ -177,29 +178,29 @@ static void EditText(CommandRun& run) {
         Line,
         Replace,
         BeforeFirst,
-        BehindFirst,
-        Between,
+        AfterFirst,
+        SplitPart,
         Trim,
         Upper,
         Lower,
-        FillFront,
-        FillEnd,
+        PadStart,
+        PadEnd,
         Repeat,
-        Digits,
-        Thousands,
+        ZeroPad,
+        SeparateThousands,
         Strip,
         SpellOut,
-        IntoBase64,
-        OutOfBase64,
-        UrlPart,
+        EncodeBase64,
+        DecodeBase64,
+        PercentEncode,
         Insert,
-        Cut,
+        Remove,
         Sort,
         Expand
     };
     const auto [to, what, a, b] = run.Ints<4>();
     const std::string text = run.Text(0), s = run.Text(1), t = run.Text(2);
-    const Characters characters(text);
+    const TextCharacters characters(text);
     if (!characters.Valid()) {
         Report(run.game,
                "[String manipulation] Processing failed. The character encoding used to read the file may be different "
@@ -213,29 +214,29 @@ static void EditText(CommandRun& run) {
         case Line: result = PartAt(Lines(text), a); break;
         case Replace: result = s.empty() ? text : Replaced(text, s, t); break;
         case BeforeFirst: result = text.substr(0, found); break;
-        case BehindFirst: result = found == text.npos ? "" : text.substr(found + s.size()); break;
-        case Between: result = PartAt(Parts(text, s), a); break;
+        case AfterFirst: result = found == text.npos ? "" : text.substr(found + s.size()); break;
+        case SplitPart: result = PartAt(Parts(text, s), a); break;
         case Trim: result = Trimmed(text); break;
         case Upper: result = ChangeCase(text, 'a', 'z'); break;
         case Lower: result = ChangeCase(text, 'A', 'Z'); break;
-        case FillFront: result = Filling(s, int64_t{a} - characters.Count()) + text; break;
-        case FillEnd: result = text + Filling(s, int64_t{a} - characters.Count()); break;
+        case PadStart: result = Padding(s, int64_t{a} - characters.Count()) + text; break;
+        case PadEnd: result = text + Padding(s, int64_t{a} - characters.Count()); break;
         case Repeat: result = Repeated(text, a); break;
-        case Digits: result = WithDigits(a, b); break;
-        case Thousands: result = WithThousands(a); break;
+        case ZeroPad: result = ZeroPadded(a, b); break;
+        case SeparateThousands: result = WithThousandsSeparators(a); break;
         case Strip: result = StripTextTokens(text); break;
         case SpellOut: result = SpellOutTokens(text); break;
-        case IntoBase64: result = ToBase64(std::as_bytes(std::span(text))); break;
-        case OutOfBase64:
+        case EncodeBase64: result = ToBase64(std::as_bytes(std::span(text))); break;
+        case DecodeBase64:
             if (const auto bytes = FromBase64(text)) {
                 result = *bytes;
                 break;
             }
             Report(run.game, "The Base64 string could not be restored correctly.");
             return;
-        case UrlPart: result = AsUrlPart(SpellOutTokens(text)); break;
-        case Insert: result = std::string(text).insert(characters.Byte(a), s); break;
-        case Cut:
+        case PercentEncode: result = PercentEncoded(SpellOutTokens(text)); break;
+        case Insert: result = std::string(text).insert(characters.ByteOffset(a), s); break;
+        case Remove:
             result = std::string(characters.Part(0, std::max(a, 0)))
                          .append(b < 0 ? "" : characters.Part(int64_t{std::max(a, 0)} + b, -1));
             break;
@@ -248,16 +249,16 @@ static void EditText(CommandRun& run) {
 }
 
 static void TextInfo(CommandRun& run) {
-    enum What { Length, Bytes, LineCount, PlaceOf, Count, Number, HexNumber, Code, Order, PartCount };
+    enum What { Length, Bytes, LineCount, PositionOf, Count, Number, HexNumber, Code, Compare, PartCount };
     const auto [to, what, a] = run.Ints<3>();
     const std::string text = run.Text(0), s = run.Text(1);
-    const Characters characters(text);
+    const TextCharacters characters(text);
     const auto find = [&] {
-        const size_t at = Find(text, s, characters.Byte(a));
-        return at == text.npos ? -1 : characters.At(at);
+        const size_t at = Find(text, s, characters.ByteOffset(a));
+        return at == text.npos ? -1 : characters.IndexAt(at);
     };
     const auto code = [&] {
-        size_t at = characters.Byte(a);
+        size_t at = characters.ByteOffset(a);
         return a < 0 ? 0 : int(library::ReadCharCode(text, at));
     };
     int result = 0;
@@ -265,12 +266,12 @@ static void TextInfo(CommandRun& run) {
         case Length: result = characters.Count(); break;
         case Bytes: result = int(text.size()); break;
         case LineCount: result = int(Lines(text).size()); break;
-        case PlaceOf: result = find(); break;
+        case PositionOf: result = find(); break;
         case Count: result = s.empty() ? 0 : int(Parts(text, s).size()) - 1; break;
         case Number: result = ReadNumber(text); break;
         case HexNumber: result = HexadecimalNumber(text); break;
         case Code: result = code(); break;
-        case Order: result = text < s ? -1 : text > s; break;
+        case Compare: result = text < s ? -1 : text > s; break;
         case PartCount: result = int(Parts(text, s).size()); break;
         default: break;
     }
@@ -279,16 +280,16 @@ static void TextInfo(CommandRun& run) {
 
 static void PickText(CommandRun& run) {
     const auto [to, index] = run.Ints<2>();
-    const bool there = index >= 0 && size_t(index) < run.TextCount();
-    const std::string text = there ? run.Text(size_t(index)) : std::string();
+    const bool exists = index >= 0 && size_t(index) < run.TextCount();
+    const std::string text = exists ? run.Text(size_t(index)) : std::string();
     if (to) StoreText(run.game, to, text);
 }
 
 static void SplitText(CommandRun& run) {
-    const auto [first, most, count] = run.Ints<3>();
+    const auto [first, maxParts, count] = run.Ints<3>();
     const std::string text = run.Text(0), separator = run.Text(1);
     const auto parts = Parts(text, separator);
-    const int stored = std::clamp(most, 0, int(parts.size()));
+    const int stored = std::clamp(maxParts, 0, int(parts.size()));
     ForRange(run.game, stored, [&](int i) { StoreText(run.game, VariableAt(first, i), parts[size_t(i)]); });
     run.Store(count, stored);
 }

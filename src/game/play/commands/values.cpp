@@ -9,9 +9,9 @@
 namespace varn {
 
 int ApplyOperator(Game& game, int assign, int old, int value, bool wrap) {
-    const auto what = Operator(std::clamp(assign, 0, int(Operator::Count) - 1));
-    if (DividesByZero(what, value)) WriteDebugLine(game, "/ 0");
-    return Calculate(what, old, value, game.state.variables.random, wrap);
+    const auto op = Operator(std::clamp(assign, 0, int(Operator::Count) - 1));
+    if (DividesByZero(op, value)) WriteDebugLine(game, "/ 0");
+    return Calculate(op, old, value, game.state.variables.random, wrap);
 }
 
 void AssignNumber(Game& game, VariableId to, int assign, int value, bool wrap) {

@@ -18,18 +18,18 @@ void SetBackdrop(const Game& game, BackdropSettings& backdrop, int number) {
     backdrop.image.clear();
     if (number < 0) return;
     backdrop.image = GetText(system, sys::BackdropImage.Of(number));
-    backdrop.x = GetNumber(system, sys::BackdropX.Of(number));
-    backdrop.y = GetNumber(system, sys::BackdropY.Of(number));
-    if (HasField(system, sys::BackdropFollow)) backdrop.follow = GetNumber(system, sys::BackdropFollow.Of(number));
+    backdrop.driftX = GetNumber(system, sys::BackdropX.Of(number));
+    backdrop.driftY = GetNumber(system, sys::BackdropY.Of(number));
+    if (HasField(system, sys::BackdropFollow)) backdrop.followRate = GetNumber(system, sys::BackdropFollow.Of(number));
 }
 
-void DescribeBackdrop(BackdropSettings& backdrop, std::string_view text) {
+void ParseBackdrop(BackdropSettings& backdrop, std::string_view text) {
     const auto lines = Lines(text);
     backdrop.image = lines.empty() ? std::string_view() : lines[0];
     backdrop.number = backdrop.image.empty() ? -1 : -2;
-    if (lines.size() > 1) backdrop.x = ReadNumber(lines[1]);
-    if (lines.size() > 2) backdrop.y = ReadNumber(lines[2]);
-    if (lines.size() > 3) backdrop.follow = std::clamp(ReadNumber(lines[3]), -999, 999);
+    if (lines.size() > 1) backdrop.driftX = ReadNumber(lines[1]);
+    if (lines.size() > 2) backdrop.driftY = ReadNumber(lines[2]);
+    if (lines.size() > 3) backdrop.followRate = std::clamp(ReadNumber(lines[3]), -999, 999);
 }
 
 BackdropSettings& Backdrop::Settings(Game& game) const {
@@ -46,7 +46,7 @@ void Backdrop::LoadImage(Game& game) {
     // Scripts can animate a drifting backdrop by changing its file, so only a new number restarts the drift.
     const library::Point drifted = settings.number == number ? drift : library::Point();
     Reset();
-    drift = {settings.x ? drifted.x : 0, settings.y ? drifted.y : 0};
+    drift = {settings.driftX ? drifted.x : 0, settings.driftY ? drifted.y : 0};
     number = settings.number;
     name = wanted;
     if (name.empty()) return;
@@ -88,12 +88,12 @@ void Backdrop::UpdateScroll(Game& game) {
     if (!image) return;
     const BackdropSettings& settings = Settings(game);
     const int frameStep = game.run.start.frameStep;
-    const auto scroll = [&](int& moved, int speed, int pixels) {
+    const auto scroll = [&](int& offset, int speed, int pixels) {
         const int size = 8 * pixels;
-        moved = Wrap(moved + int((fog ? speed / frameStep : int64_t{speed} * frameStep) % size), size);
+        offset = Wrap(offset + int((fog ? speed / frameStep : int64_t{speed} * frameStep) % size), size);
     };
-    scroll(drift.x, settings.x, image->size.width);
-    scroll(drift.y, settings.y, image->size.height);
+    scroll(drift.x, settings.driftX, image->size.width);
+    scroll(drift.y, settings.driftY, image->size.height);
 }
 
 void Backdrop::Draw(Game& game, library::Ink ink) {
@@ -111,14 +111,14 @@ void Backdrop::Draw(Game& game, library::Ink ink) {
     }
     const ViewScale scale(game);
     const auto [width, height] = image->size;
-    const auto begins = [&](int moved, int pixels, const MapAxis& axis) {  // returns a screen coordinate
-        const int size = 8 * pixels, follow = settings.follow ? -2 * axis.display / settings.follow : 0;
-        return Wrap(moved + follow % size + axis.shakePixels, size) / 8;
+    const auto screenStart = [&](int offset, int pixels, const MapAxis& axis) {  // returns a screen coordinate
+        const int size = 8 * pixels, follow = settings.followRate ? -2 * axis.viewPosition / settings.followRate : 0;
+        return Wrap(offset + follow % size + axis.shakePixels, size) / 8;
     };
     // Zooming can reveal areas beyond the edges of the screen.
     const library::Rect area = scale.percent != 100 ? VisibleArea(game) : library::Rect{0, 0, width, height};
-    const int x = area.left - Wrap(area.left - begins(drift.x, width, game.state.map.x), width);
-    const int y = area.top - Wrap(area.top - begins(drift.y, height, game.state.map.y), height);
+    const int x = area.left - Wrap(area.left - screenStart(drift.x, width, game.state.map.x), width);
+    const int y = area.top - Wrap(area.top - screenStart(drift.y, height, game.state.map.y), height);
     for (int left = x; left < area.right; left += width)
         for (int top = y; top < area.bottom; top += height)
             scale.Draw(*image, {0, 0}, image->size, {left, top, left + width, top + height}, ink);

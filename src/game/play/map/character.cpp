@@ -27,65 +27,65 @@ void Character::SetOverlayGraphics(std::string_view name, int slot) {
 }
 
 // Converts a map position in quarter pixels to a screen position in whole pixels, rounding up.
-static int ToScreen(int fine, const MapAxis& axis) { return (fine - axis.display + 3) >> 2; }
+static int ToScreen(int position, const MapAxis& axis) { return (position - axis.viewPosition + 3) >> 2; }
 
 // On a vertically looping map, wraps rows above the screen to the bottom of the map, unless zooming makes them visible.
-static int GoRoundUpright(const Game& game, int row) {
+static int WrapVertically(const Game& game, int screenY) {
     const MapAxis& axis = game.state.map.y;
-    if (!axis.loops) return row;
+    if (!axis.loops) return screenY;
     const int first = std::min(0, VisibleArea(game).top) + 1;
-    return first + axis.Wrapped(row - first, game.run.start.tileSize);
+    return first + axis.Wrapped(screenY - first, game.run.start.tileSize);
 }
 
 library::Point Character::DrawPosition(const Game& game) const {
     const int tileSize = game.run.start.tileSize;
-    const MapAxis& across = game.state.map.x;
-    int column = ToScreen(fineX, across) + tileSize / 2;
-    if (across.loops) {
-        const int size = across.cells * tileSize;
+    const MapAxis& axisX = game.state.map.x;
+    int screenX = ToScreen(drawnX, axisX) + tileSize / 2;
+    if (axisX.loops) {
+        const int size = axisX.cells * tileSize;
         const library::Rect view = VisibleArea(game);
-        column = across.Wrapped(column, tileSize);
-        if (column > view.right + std::max((size - view.Width()) / 2, 0)) column -= size;
+        screenX = axisX.Wrapped(screenX, tileSize);
+        if (screenX > view.right + std::max((size - view.Width()) / 2, 0)) screenX -= size;
     }
-    const int64_t fromTop = jumpLeft - jumpHalf, most = int64_t{jumpHalf} * jumpHalf;
+    const int64_t fromTop = jumpFramesLeft - halfJumpFrames, peak = int64_t{halfJumpFrames} * halfJumpFrames;
     const int arc =
-        jumpLeft ? int(std::max<int64_t>(3 * (fromTop * fromTop - most) / (160 / tileSize), -BeyondAnyMap)) : 0;
-    const int row =
-        arc + ToScreen(fineY, game.state.map.y) - std::clamp(height, -BeyondAnyMap, BeyondAnyMap) + tileSize;
-    return {column + shake.Now().x, GoRoundUpright(game, row) + shake.Now().y};
+        jumpFramesLeft ? int(std::max<int64_t>(3 * (fromTop * fromTop - peak) / (160 / tileSize), -BeyondAnyMap)) : 0;
+    const int screenY =
+        arc + ToScreen(drawnY, game.state.map.y) - std::clamp(height, -BeyondAnyMap, BeyondAnyMap) + tileSize;
+    return {screenX + shake.Now().x, WrapVertically(game, screenY) + shake.Now().y};
 }
 
 int Character::DrawOrderY(const Game& game) const {
-    return GoRoundUpright(game, ToScreen(fineY, game.state.map.y) + game.run.start.tileSize) + shake.Now().y;
+    return WrapVertically(game, ToScreen(drawnY, game.state.map.y) + game.run.start.tileSize) + shake.Now().y;
 }
 
 bool Character::Covers(const Map& map, int column, int row) const {
-    const auto way = [](const MapAxis& axis, int position, int from) {
+    const auto offsetAlong = [](const MapAxis& axis, int position, int from) {
         const int size = 2 * axis.cells;
         return axis.loops ? Wrap(position - from, size) : Wrap(position, size) - from;
     };
-    const int off = way(map.x, column, x), below = way(map.y, row, y);
-    return (off == 0 || off == 1) && (below == 0 || (tall && below == 1));
+    const int offsetX = offsetAlong(map.x, column, x), offsetY = offsetAlong(map.y, row, y);
+    return (offsetX == 0 || offsetX == 1) && (offsetY == 0 || (tall && offsetY == 1));
 }
 
 constexpr int NotDrawn = -(1 << 29);  // marks a missing drawn position; far outside any map
 
 // A corrupt save can contain arbitrary values.
 static void KeepInRange(SavedCharacter& c) {
-    const auto keep = [](auto& value, int least, int most) {
+    const auto clamp = [](auto& value, int least, int most) {
         value = std::remove_reference_t<decltype(value)>(std::clamp<int>(value, least, most));
     };
-    for (int* value : {&c.x, &c.y, &c.height, &c.opacityShift.value.target}) keep(*value, -BeyondAnyMap, BeyondAnyMap);
-    for (int* value : {&c.pulse.length, &c.pulse.phase}) keep(*value, 0, BeyondAnyMap);
-    for (int* value : {&c.shiftX, &c.shiftY}) keep(*value, 0, 23);
-    keep(c.id, LastFollower, MapEvent::MaxId);
-    keep(c.tile, -1, MapData::EmptyCell);
-    for (int* value : {&c.fineX, &c.fineY}) keep(*value, NotDrawn, -NotDrawn);
-    keep(c.jumpHalf, 0, 100);
-    keep(c.jumpLeft, 0, 2 * c.jumpHalf);
-    keep(c.direction, 1, 9);
-    keep(c.stepLength, 1, 2);
-    keep(c.shadow, 0, 0xFF);
+    for (int* value : {&c.x, &c.y, &c.height, &c.opacityShift.value.target}) clamp(*value, -BeyondAnyMap, BeyondAnyMap);
+    for (int* value : {&c.pulse.length, &c.pulse.phase}) clamp(*value, 0, BeyondAnyMap);
+    for (int* value : {&c.shiftX, &c.shiftY}) clamp(*value, 0, 23);
+    clamp(c.id, LastFollower, MapEvent::MaxId);
+    clamp(c.tile, -1, MapData::EmptyCell);
+    for (int* value : {&c.drawnX, &c.drawnY}) clamp(*value, NotDrawn, -NotDrawn);
+    clamp(c.halfJumpFrames, 0, 100);
+    clamp(c.jumpFramesLeft, 0, 2 * c.halfJumpFrames);
+    clamp(c.direction, 1, 9);
+    clamp(c.stepLength, 1, 2);
+    clamp(c.shadow, 0, 0xFF);
 }
 
 template <class Archive>
@@ -95,15 +95,15 @@ static void CharacterFields(Archive& a, SavedCharacter& c) {
     a(c.opacity, c.blend, c.direction, c.pattern, c.forcedRoute, c.through, c.route, c.savedRoute);
     a(c.moveKind, c.speed, c.frequency, c.animationSpeed, c.routeIndex, c.savedRouteIndex);
     a(c.directionFixed, c.topPriority, c.turnedAtStart);
-    const bool known = a.Sized([&](auto& own) {
-        own(c.restPattern, c.hidden, c.tall, c.shadow, c.facingBefore);
-        own(c.fineX, c.fineY, c.jumpLeft, c.jumpHalf, c.routeWait);
+    const bool sectionRead = a.Section([&](auto& section) {
+        section(c.restPattern, c.hidden, c.tall, c.shadow, c.facingBefore);
+        section(c.drawnX, c.drawnY, c.jumpFramesLeft, c.halfJumpFrames, c.routeWait);
     });
-    if (!known) c.fineX = c.fineY = NotDrawn;
-    a.Since(112, c.walks, c.steps);
+    if (!sectionRead) c.drawnX = c.drawnY = NotDrawn;
+    a.Since(112, c.animatesWalking, c.animatesIdle);
     a.Since(115, c.pulse.color, c.pulse.length, c.pulse.phase, c.pulse.mode);
     a.Since(120, c.stepLength);
-    a.Since(133, c.opacityShift.value.target, c.opacityShift.time.total, c.opacityShift.time.left);
+    a.Since(133, c.opacityShift.value.target, c.opacityShift.time.total, c.opacityShift.time.remaining);
     if (a.version >= 138) {
         int16_t count = int16_t(c.overlays.size());
         a(count);

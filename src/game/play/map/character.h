@@ -43,21 +43,21 @@ struct SavedCharacter {
     bool directionFixed = false;
     bool erased = false;  // the event has been erased and has no active page
 
-    int fineX = 0, fineY = 0;        // drawn position, in quarter pixels
-    int shiftX = 0, shiftY = 0;      // offset from (x, y) in pixels, from 0 to less than half a tile
-    int height = 0;                  // pixels above the ground
-    int jumpLeft = 0, jumpHalf = 0;  // remaining time and half the total time of a jump, in frames
+    int drawnX = 0, drawnY = 0;                  // in quarter pixels
+    int shiftX = 0, shiftY = 0;                  // offset from (x, y) in pixels, from 0 to less than half a tile
+    int height = 0;                              // pixels above the ground
+    int jumpFramesLeft = 0, halfJumpFrames = 0;  // remaining and half the total duration of a jump
 
     int16_t opacity = 255;
     int16_t blend = 0;                     // 0 normal, 1 add, 2 subtract, 3 multiply (weighted by opacity)
     int16_t pattern = 1, restPattern = 1;  // sprite sheet column: current, and when idle
     int16_t animationSpeed = 2;            // 0 to 6
-    bool walks = true;                     // animates while walking
-    bool steps = false;                    // animates while standing still
-    bool topPriority = false;              // drawn on top of other characters
-    bool hidden = false;                   // not drawn, but still blocks other characters
-    int shadow = 0;                        // entry in system database type 9; 0xFF means none
-    std::vector<std::string> overlays;     // up to 5 images drawn over `graphic`
+    bool animatesWalking = true;
+    bool animatesIdle = false;          // while standing still
+    bool topPriority = false;           // drawn on top of other characters
+    bool hidden = false;                // not drawn, but still blocks other characters
+    int shadow = 0;                     // entry in system database type 9; 0xFF means none
+    std::vector<std::string> overlays;  // up to 5 images drawn over `graphic`
 
     SharedRoute route, savedRoute;
     int16_t routeIndex = 0, savedRouteIndex = 0;
@@ -80,9 +80,9 @@ void Fields(SaveWriter& a, SavedCharacter& character);
 void Fields(SaveReader& a, SavedCharacter& character);
 
 struct Character : SavedCharacter {
-    bool slides = false;  // slides along the wall when a diagonal step is blocked
-    int stopCount = 0;    // frames spent idle since the last step or turn
-    int lastStep = 0;     // direction of the last step
+    bool slidesAlongWalls = false;  // when a diagonal step is blocked
+    int idleFrames = 0;             // since the last step or turn
+    int lastStep = 0;               // direction of the last step
 
     static constexpr int NeutralTint = 0x646464;
     struct Tint {  // same colour format as Pulse
@@ -94,19 +94,19 @@ struct Character : SavedCharacter {
     struct Slide {         // movement by pixels in this frame
         int x = 0, y = 0;  // requested distance
         int doneX = 0, doneY = 0;
-        bool crossed = false;  // the character entered another half tile
+        bool enteredHalfTile = false;
     } slide;
     double animationTime = 0;  // frames since the pattern last advanced
     int animationStep = 0;
-    unsigned recentMoves = 0;  // one bit per recent frame, set if it was moving; bit 0 is the newest
-    bool slidesOnce = false;   // like `slides`, but only until it has rounded the corner
+    unsigned recentMoves = 0;         // one bit per recent frame, set if it was moving; bit 0 is the newest
+    bool slidesAroundCorner = false;  // like `slidesAlongWalls`, but only until it has rounded the corner
 
     Character() = default;
     explicit Character(const BasicInfo& basic);
 
     bool HasGraphic() const { return tile != -1 || !graphic.empty(); }
-    bool IsJumping() const { return jumpLeft > 0; }
-    bool IsReadyToMove() const { return stopCount > 20 * int64_t{frequency} * frequency; }
+    bool IsJumping() const { return jumpFramesLeft > 0; }
+    bool IsReadyToMove() const { return idleFrames > 20 * int64_t{frequency} * frequency; }
     bool IsMoving(const Game& game) const;  // returns whether the drawn position is still catching up
 
     void SetOverlayGraphics(std::string_view name, int slot);  // `slot` is 1 to 5; "" removes the overlay
@@ -114,8 +114,8 @@ struct Character : SavedCharacter {
     enum Unit { Cells, HalfTiles };
     // Moves the character immediately. Reports a position beyond the map's right or bottom edge.
     void MoveTo(Game& game, int toX, int toY, Unit unit);
-    void Arrive(const Game& game);  // snaps the drawn position to the actual position
-    void Resume(const Game& game);  // after a load, continues the step or jump that was in progress
+    void SnapDrawnPosition(const Game& game);  // to the actual position
+    void Resume(const Game& game);             // after a load, continues the step or jump that was in progress
     // Returns whether the step is possible. Direction 0 checks whether the character can stand at the position.
     bool CanStep(const Game& game, int fromX, int fromY, int direction) const;
     // Returns false if the step is blocked. With `touches`, an event moving by itself can start by touching the hero.
@@ -130,8 +130,8 @@ struct Character : SavedCharacter {
     void Jump(Game& game, int dx, int dy);           // in steps; (0, 0) jumps on the spot
     void SlideByPixels(Game& game, int dx, int dy);  // moves until blocked; the view follows the hero
 
-    void Face(int toward);                           // all turns are ignored while `directionFixed` is set
-    void FaceRoughly(const Game& game, int toward);  // approximates a diagonal if sprites have only 4 directions
+    void Face(int dir);                           // all turns are ignored while `directionFixed` is set
+    void FaceRoughly(const Game& game, int dir);  // approximates a diagonal if sprites have only 4 directions
     void FaceByVector(const Game& game, int dx, int dy);
     void Turn(const Game& game, bool clockwise);
     void TurnTowardHero(const Game& game);
@@ -156,12 +156,12 @@ protected:
 
 private:
     bool CanEnter(const Game& game, int fromX, int fromY, int direction) const;
-    void MoveOneStep(Game& game, int way, int asked);
+    void MoveOneStep(Game& game, int stepDir, int requestedDir);
     void StepToward(Game& game, library::Point position, bool touches = false);
     void StepAlong(Game& game, int offsetX, int offsetY, bool diagonals, bool touches = false);
     void FaceAlong(const Game& game, int offsetX, int offsetY, bool diagonals);
     library::Point OffsetFromHero(const Game& game) const;
-    void Glide(const Game& game);
+    void MoveDrawnPosition(const Game& game);
     void Animate(const Game& game);
 };
 

@@ -17,37 +17,38 @@ using library::Rect;
 using library::Size;
 
 CharacterSheet::Layout CharacterSheet::LayoutOf(std::string_view file) {
-    Layout layout = Walks;
-    constexpr std::pair<const char*, Layout> ends[] = {
-        {"T.png", StandsOnce},    {"T.PNG", StandsOnce}, {"TX.png", StandsMoving},
-        {"TX.PNG", StandsMoving}, {"$.png", Whole},      {"$.PNG", Whole},
+    Layout layout = WalkOnly;
+    constexpr std::pair<const char*, Layout> suffixes[] = {
+        {"T.png", StaticIdle},    {"T.PNG", StaticIdle},  {"TX.png", AnimatedIdle},
+        {"TX.PNG", AnimatedIdle}, {"$.png", SingleImage}, {"$.PNG", SingleImage},
     };
-    for (const auto& [end, kind] : ends)
-        if (file.find(end) != file.npos) layout = kind;
+    for (const auto& [suffix, kind] : suffixes)
+        if (file.find(suffix) != file.npos) layout = kind;
     return layout;
 }
 
-void CharacterSheet::Load(Game& game, std::string_view file, Layout form) {
+void CharacterSheet::Load(Game& game, std::string_view file, Layout newLayout) {
     name = file;
     image = LoadTexture(game, file);
-    layout = form;
+    layout = newLayout;
     const auto& settings = game.data.basic.settings;
     const int patterns = settings[BasicInfo::Patterns];
-    half = layout == StandsOnce ? patterns + 1 : layout == StandsMoving ? 2 * patterns : patterns;
-    columns = layout == Whole ? 1 : settings[BasicInfo::Facings] == 8 ? 2 * half : half;
-    rows = layout == Whole ? 1 : 4;
+    columnsPerHalf = layout == StaticIdle ? patterns + 1 : layout == AnimatedIdle ? 2 * patterns : patterns;
+    columns = layout == SingleImage ? 1 : settings[BasicInfo::Facings] == 8 ? 2 * columnsPerHalf : columnsPerHalf;
+    rows = layout == SingleImage ? 1 : 4;
     if (image) frame = {image->size.width / columns, image->size.height / rows};
 }
 
 Point CharacterSheet::FindFrame(const Character& character, bool moves) const {
-    if (layout == Whole) return {};
+    if (layout == SingleImage) return {};
     constexpr int rowOf[10] = {0, 0, 0, 1, 1, 0, 2, 2, 3, 3};  // by direction
     int column = character.pattern, row = rowOf[character.direction];
-    if (layout == StandsOnce) column = moves ? column + 1 : 0;
-    if (layout == StandsMoving && moves) column += half / 2;
-    const Direction& way = Directions[character.direction];
-    if (way.IsDiagonal() && columns > half) column += half;
-    if (way.IsDiagonal() && columns == half) row = rowOf[DirectionOf(0, way.dy)];  // the sheet has no diagonals
+    if (layout == StaticIdle) column = moves ? column + 1 : 0;
+    if (layout == AnimatedIdle && moves) column += columnsPerHalf / 2;
+    const Direction& facing = Directions[character.direction];
+    if (facing.IsDiagonal() && columns > columnsPerHalf) column += columnsPerHalf;
+    if (facing.IsDiagonal() && columns == columnsPerHalf)
+        row = rowOf[DirectionOf(0, facing.dy)];  // the sheet has no diagonals
     return {column * frame.width, row * frame.height};
 }
 
@@ -69,7 +70,7 @@ void CharacterSprite::LoadImages(Game& game, Character& character) {
         const bool drawn = game.data.basic.settings[BasicInfo::Shadows] == 1 && shadowNumber != none &&
                            game.now.system[sys::Shadows].Count() > 0;
         shadow.Load(game, drawn ? GetText(game.now.system, sys::ShadowImage.Of(shadowNumber)) : "",
-                    CharacterSheet::Walks);
+                    CharacterSheet::WalkOnly);
     }
     overlays.resize(character.overlays.size());
     for (size_t i = 0; i < overlays.size(); ++i) {
@@ -89,21 +90,21 @@ void CharacterSprite::LoadImages(Game& game, Character& character) {
 
 namespace {
 
-int LowerBy(const Game& game) {  // returns the downward offset at which all characters are drawn
+int CharacterOffsetY(const Game& game) {  // returns the downward offset at which all characters are drawn
     return game.state.map.y.shakePixels + std::clamp(game.state.system.characterShiftY, -BeyondAnyMap, BeyondAnyMap);
 }
 
 // Returns how much the character's effects brighten or darken the red, green and blue channels.
 std::array<int, 3> TintOf(const Character& character) {
     const auto& [tint, pulse] = std::tie(character.tint, character.pulse);
-    const double tinted = double(tint.left) / std::max(1, tint.frames);
-    const int away = pulse.mode == 0 ? std::abs(pulse.phase - pulse.length) : pulse.length - pulse.phase;
-    const double pulsing = double(away) / std::max(1, pulse.length);
+    const double tintStrength = double(tint.left) / std::max(1, tint.frames);
+    const int pulseLevel = pulse.mode == 0 ? std::abs(pulse.phase - pulse.length) : pulse.length - pulse.phase;
+    const double pulseStrength = double(pulseLevel) / std::max(1, pulse.length);
     std::array<int, 3> change;
     for (int i = 0, shift = 16; i < 3; ++i, shift -= 8) {
         const auto channel = [shift](int color) { return (color >> shift & 0xFF) - 100; };
-        change[size_t(i)] = int((pulse.length ? pulsing * channel(pulse.color) : 0) * 2.55 +
-                                (tint.left ? tinted * channel(tint.color) : 0) * 2.55);
+        change[size_t(i)] = int((pulse.length ? pulseStrength * channel(pulse.color) : 0) * 2.55 +
+                                (tint.left ? tintStrength * channel(tint.color) : 0) * 2.55);
     }
     return change;
 }
@@ -148,12 +149,12 @@ void CharacterSprite::DrawShadow(const Character& character, const ViewScale& sc
                                  library::Ink ink) const {
     if (!shadow.image) return;
     const int half = shadow.frame.width / 2, lift = std::max(0, character.height);
-    const int higher = std::min({half / 2, lift / 8, (shadow.frame.height - 1) / 2}),
-              narrower = std::min(4 * half / 5, lift / 4);
-    const bool onePicture = character.tile >= 0 || sheet.layout == CharacterSheet::Whole;
-    scale.Draw(*shadow.image, onePicture ? Point{} : shadow.FindFrame(character, moves), shadow.frame,
-               {ground.x - half + narrower, ground.y - shadow.frame.height + higher, ground.x + half - narrower,
-                ground.y - higher},
+    const int insetY = std::min({half / 2, lift / 8, (shadow.frame.height - 1) / 2}),
+              insetX = std::min(4 * half / 5, lift / 4);
+    const bool singleImage = character.tile >= 0 || sheet.layout == CharacterSheet::SingleImage;
+    scale.Draw(*shadow.image, singleImage ? Point{} : shadow.FindFrame(character, moves), shadow.frame,
+               {ground.x - half + insetX, ground.y - shadow.frame.height + insetY, ground.x + half - insetX,
+                ground.y - insetY},
                ink);
 }
 
@@ -174,9 +175,9 @@ bool CharacterSprite::Place(Game& game, Character& character, const Rect& area) 
     const Map& map = game.state.map;
     const int tileSize = game.run.start.tileSize;
     const auto [x, y] = character.DrawPosition(game);
-    feet = {x + map.x.shakePixels, y + LowerBy(game)};
-    const bool flies = character.height > 0 || character.IsJumping();  // the shadow may be visible on its own
-    const int ground = flies ? character.DrawOrderY(game) + LowerBy(game) : feet.y;
+    feet = {x + map.x.shakePixels, y + CharacterOffsetY(game)};
+    const bool isAirborne = character.height > 0 || character.IsJumping();  // the shadow may be visible on its own
+    const int ground = isAirborne ? character.DrawOrderY(game) + CharacterOffsetY(game) : feet.y;
     // Test all four sides without branching: which test fails is unpredictable, so four branches would be slower.
     return (feet.x + size.width / 2 >= area.left - tileSize) & (feet.x - size.width / 2 <= area.right + tileSize) &
            (ground >= area.top - 4 * tileSize) & (std::min(feet.y, ground) - size.height <= area.bottom + tileSize);
@@ -193,24 +194,25 @@ void CharacterSprite::Draw(Game& game, const Character& character, const ViewSca
     ink.blend = blends[std::clamp<int>(character.blend, 0, 3)];
     ink.opacity = opacity;
     if (character.masked <= 1) ink.masked = game.now.screen.masksObjects && character.masked;
-    const bool sinks =
+    const bool inBush =
         character.height < 1 && !character.IsJumping() && game.state.map.IsBushAt(character.x, character.y);
-    library::Ink shimmer = ink;
-    shimmer.opacity = opacity / 3;
-    DrawShadow(character, scale, {feet.x, character.DrawOrderY(game) + LowerBy(game)}, moves, sinks ? shimmer : ink);
+    library::Ink translucent = ink;
+    translucent.opacity = opacity / 3;
+    DrawShadow(character, scale, {feet.x, character.DrawOrderY(game) + CharacterOffsetY(game)}, moves,
+               inBush ? translucent : ink);
 
     const int tileSize = game.run.start.tileSize;
     const std::array<int, 3> tint = TintOf(character);
     for (const auto& [image, from, size] : layers) {
         const int left = feet.x - size.width / 2, top = feet.y - size.height;
-        const int split = size.height - (sinks ? std::min(tileSize / 2, size.height) : 0);
+        const int split = size.height - (inBush ? std::min(tileSize / 2, size.height) : 0);
         const auto draw = [&](int first, int last, library::Ink ink) {
             DrawTinted(tint, ink, [&](library::Ink ink) {
                 scale.Draw(*image, {from.x, from.y + first}, {size.width, last - first},
                            {left, top + first, left + size.width, top + last}, ink);
             });
         };
-        if (sinks) draw(split, size.height, shimmer);  // the feet are translucent in a bush
+        if (inBush) draw(split, size.height, translucent);  // the feet are translucent in a bush
         draw(0, split, ink);
     }
 }

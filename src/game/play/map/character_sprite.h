@@ -15,19 +15,19 @@ struct Character;
 // Overlays use the layout of the base image, regardless of their own names.
 struct CharacterSheet {
     enum Layout : unsigned char {
-        Walks,         // walking patterns only
-        StandsOnce,    // "T": one standing pattern, then the walking patterns
-        StandsMoving,  // "TX": standing patterns, then walking patterns
-        Whole          // "$": a single image
+        WalkOnly,      // walking patterns only
+        StaticIdle,    // "T": one standing pattern, then the walking patterns
+        AnimatedIdle,  // "TX": standing patterns, then walking patterns
+        SingleImage    // "$": a single image
     };
     std::string name;
     TexturePtr image;  // null if there is nothing to draw
-    Layout layout = Walks;
-    int half = 1, columns = 1, rows = 1;
+    Layout layout = WalkOnly;
+    int columnsPerHalf = 1, columns = 1, rows = 1;
     library::Size frame;
 
     static Layout LayoutOf(std::string_view file);
-    void Load(Game& game, std::string_view file, Layout form);
+    void Load(Game& game, std::string_view file, Layout newLayout);
     library::Point FindFrame(const Character& character, bool moves) const;
     bool HasFrame(int number) const { return number > 0 && number <= columns * rows; }  // numbered from 1, row by row
     library::Point Frame(int number) const {

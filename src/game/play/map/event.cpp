@@ -24,7 +24,7 @@ void Event::Begin(Game& game) {
     const int options = source->pages[size_t(std::max(0, FindPage(game, *source)))].route.options;
     if (options & MoveRoute::HalfTileUp) --y;
     if (options & MoveRoute::HalfTileLeft) --x;
-    Arrive(game);
+    SnapDrawnPosition(game);
     Refresh(game);
 }
 
@@ -44,32 +44,32 @@ void Event::ApplyPage(Game& game, int chosen) {
         graphic.clear();
         overlays.clear();
         through = true;
-        hitX = hitY = 0;
+        hitMarginX = hitMarginY = 0;
         moveKind = MoveRoute::Stationary;
         trigger = StartCondition::ConfirmKey;
         commands = nullptr;
         return;
     }
     const EventPage& from = source->pages[size_t(page)];
-    const MoveRoute& way = from.route;
+    const MoveRoute& pageRoute = from.route;
     tile = from.tile;
     graphic = from.graphic;
     opacity = from.opacity;
     blend = from.blend;
-    moveKind = way.kind;
-    speed = way.speed;
-    frequency = way.frequency;
-    animationSpeed = way.animationSpeed;
-    walks = way.options & MoveRoute::Walks;
-    steps = way.options & MoveRoute::Steps;
-    tall = way.options & MoveRoute::Tall;
-    directionFixed = way.options & MoveRoute::DirectionFixed;
-    through = way.options & MoveRoute::Through;
-    topPriority = way.options & MoveRoute::TopPriority;
+    moveKind = pageRoute.kind;
+    speed = pageRoute.speed;
+    frequency = pageRoute.frequency;
+    animationSpeed = pageRoute.animationSpeed;
+    animatesWalking = pageRoute.options & MoveRoute::AnimatesMoving;
+    animatesIdle = pageRoute.options & MoveRoute::AnimatesStanding;
+    tall = pageRoute.options & MoveRoute::Tall;
+    directionFixed = pageRoute.options & MoveRoute::DirectionFixed;
+    through = pageRoute.options & MoveRoute::Through;
+    topPriority = pageRoute.options & MoveRoute::TopPriority;
     stepLength = game.data.basic.settings[BasicInfo::WholeTileSteps] == 1 ? 2 : 1;
     shadow = from.shadow;
-    hitX = from.hitX;
-    hitY = from.hitY;
+    hitMarginX = from.hitMarginX;
+    hitMarginY = from.hitMarginY;
     if (from.direction != pageDirection) {  // otherwise the event keeps its current direction
         pageDirection = from.direction;
         direction = int16_t(std::clamp(pageDirection, 1, 9));
@@ -77,7 +77,7 @@ void Event::ApplyPage(Game& game, int chosen) {
     }
     if (from.pattern != restPattern) pattern = restPattern = from.pattern;
 
-    const SharedRoute own(source, &way);  // shares ownership of the event's source
+    const SharedRoute own(source, &pageRoute);  // shares ownership of the event's source
     if (forcedRoute) {
         savedRoute = own;
         savedRouteIndex = 0;
@@ -86,7 +86,7 @@ void Event::ApplyPage(Game& game, int chosen) {
         routeIndex = 0;
     }
     fading.reset();
-    trigger = from.start.kind;
+    trigger = from.start.trigger;
     commands = from.commands;
     if (trigger == StartCondition::Parallel) parallel.emplace();
     StartByItself(game);
@@ -128,44 +128,44 @@ bool Event::IsWalkable(const Game& game) const {
 }
 
 // Returns whether the hero is at or next to this position.
-bool Event::MeetsHero(const Game& game, library::Point position, int reachDown) const {
+bool Event::IsHeroNear(const Game& game, library::Point position, int reachDown) const {
     const Player& hero = game.state.people->hero;
-    return std::abs(hero.x - position.x) <= hitX + 1 && hero.y >= position.y - hitY - hero.tall &&
-           hero.y <= position.y + hitY + reachDown && !IsJumping();
+    return std::abs(hero.x - position.x) <= hitMarginX + 1 && hero.y >= position.y - hitMarginY - hero.tall &&
+           hero.y <= position.y + hitMarginY + reachDown && !IsJumping();
 }
 
 void Event::TouchHeroAt(const Game& game, library::Point position) {
     if (trigger == StartCondition::EventTouch && !game.now.scripts->main.Running() &&
-        MeetsHero(game, position, game.state.people->hero.tall) && !IsWalkable(game))
+        IsHeroNear(game, position, game.state.people->hero.tall) && !IsWalkable(game))
         RequestStart();
 }
 
-void Event::TouchOnStep(const Game& game, int toward) {
-    const Direction& way = Directions[toward];
-    if (hitX || hitY || !CanStep(game, x, y, toward))
-        TouchHeroAt(game, {x + way.dx * stepLength, y + way.dy * stepLength});
+void Event::TouchOnStep(const Game& game, int dir) {
+    const Direction& vector = Directions[dir];
+    if (hitMarginX || hitMarginY || !CanStep(game, x, y, dir))
+        TouchHeroAt(game, {x + vector.dx * stepLength, y + vector.dy * stepLength});
 }
 
 void Event::StartByItself(const Game& game) {
     if (trigger == StartCondition::Auto) RequestStart();
     if (trigger == StartCondition::EventTouch && !game.now.scripts->main.Running() &&
-        MeetsHero(game, {x, y}, tall ? 0 : game.state.people->hero.tall) && IsWalkable(game))
+        IsHeroNear(game, {x, y}, tall ? 0 : game.state.people->hero.tall) && IsWalkable(game))
         RequestStart();
 }
 
 void Event::Update(Game& game) {
     if (fading && !erased) {
-        if (fading->time.left <= 0) {
+        if (fading->time.remaining <= 0) {
             erased = true;
             Refresh(game);
         }
-        fading->time.left -= game.run.start.frameStep;
+        fading->time.remaining -= game.run.start.frameStep;
         opacity = int16_t(fading->Now());
     }
     Character::Update(game);
     const SystemState& system = game.state.system;
-    const bool free = system.eventsMove || !game.now.scripts->main.Running();
-    if (free && !forcedRoute && IsReadyToMove()) MoveByItself(game);
+    const bool mayMove = system.eventsMove || !game.now.scripts->main.Running();
+    if (mayMove && !forcedRoute && IsReadyToMove()) MoveByItself(game);
     if (slide.x && slide.y) TouchHeroAt(game, SlideFront().first);
     WrapPosition(game);
     StartByItself(game);
@@ -190,7 +190,7 @@ void Event::MoveByItself(Game& game) {
         case Seek: StepTowardHero(game, true); break;
         case Wander: StepRandom(game, true); break;
         case Forward: StepForward(game, true); break;
-        case Pause: stopCount = 0; break;
+        case Pause: idleFrames = 0; break;
     }
 }
 

@@ -15,8 +15,8 @@ struct Event : Character {
     static constexpr int UnknownPage = -2;   // the event comes from an older save, or its page is yet to be applied
     uint8_t trigger = StartCondition::ConfirmKey;
     CommandList commands;
-    bool startRequested = false;  // the event is waiting for the main interpreter to start it
-    int hitX = 0, hitY = 0;       // extra width and height of the hit area, in half tiles
+    bool startRequested = false;         // the event is waiting for the main interpreter to start it
+    int hitMarginX = 0, hitMarginY = 0;  // extra width and height of the hit area, in half tiles
     std::optional<Interpreter> parallel;
 
     Event() = default;
@@ -28,10 +28,10 @@ struct Event : Character {
     void RequestStart();       // does nothing if the event has no script or is fading out
     void Erase(int frames);    // fades the event out and erases it; it can't start in the meantime
     bool IsFading() const { return fading.has_value(); }
-    int FramesToFade() const { return fading ? std::max(0, fading->time.left) : -1; }  // -1 if not fading
+    int FramesToFade() const { return fading ? std::max(0, fading->time.remaining) : -1; }  // -1 if not fading
     bool IsWalkable(const Game& game) const;  // returns whether the hero can stand on the event
     // Triggers the event if a step in this direction touches the hero. Called before each step it takes by itself.
-    void TouchOnStep(const Game& game, int toward);
+    void TouchOnStep(const Game& game, int dir);
     void RestoreSaved(Game& game, const Event& saved);
 
 private:
@@ -39,7 +39,7 @@ private:
     std::optional<Timed<int>> fading;  // opacity while fading out
 
     void ApplyPage(Game& game, int chosen);
-    bool MeetsHero(const Game& game, library::Point position, int reachDown) const;
+    bool IsHeroNear(const Game& game, library::Point position, int reachDown) const;
     void TouchHeroAt(const Game& game, library::Point position);
     void StartByItself(const Game& game);
     void MoveByItself(Game& game);

@@ -23,8 +23,8 @@ static void ChoosePanorama(const Game& game, int map, BackdropSettings& panorama
     if (chosen >= -1) {
         SetBackdrop(game, panorama, chosen);
     } else if (chosen == -3 && HasField(system, sys::MapPanoramaDescription)) {
-        panorama.x = panorama.y = panorama.follow = 0;
-        DescribeBackdrop(panorama, GetText(system, sys::MapPanoramaDescription.Of(map)));
+        panorama.driftX = panorama.driftY = panorama.followRate = 0;
+        ParseBackdrop(panorama, GetText(system, sys::MapPanoramaDescription.Of(map)));
     }
 }
 
@@ -44,7 +44,7 @@ void OpenMap(Game& game, int number, MapData file) {
     map.id = number;
     map.SetFile(game.now.system, file);
     map.UseTileSet(game.data, file.tileset);
-    for (MapAxis* axis : {&map.x, &map.y}) axis->display = axis->scrollLeft = 0;
+    for (MapAxis* axis : {&map.x, &map.y}) axis->viewPosition = axis->scrollRemaining = 0;
     ChoosePanorama(game, number, game.state.system.panorama);
     game.state.people->MakeEvents(game, file);
     if (game.now.scripts->parallel.empty()) CollectParallelEvents(game);  // otherwise they keep running
@@ -62,25 +62,25 @@ bool OpenMap(Game& game, int number) {
 
 constexpr struct {
     int kind;
-    sys::Column listed, named;
+    sys::Column entryColumn, fileColumn;
 } MapSounds[] = {{SoundManager::Music, sys::MapMusic, sys::MapMusicFile},
                  {SoundManager::Ambience, sys::MapAmbience, sys::MapAmbienceFile}};
-constexpr int ByFile = -3;  // in the `listed` column: the `named` column has the file name
+constexpr int ByFile = -3;  // in `entryColumn`: `fileColumn` has the file name
 
 void PreloadMapSound(Game& game, int map) {
-    for (const auto& [kind, listed, named] : MapSounds) {
-        const int entry = NumberOr(game.now.system, listed.Of(map), -1);
-        game.sound->QueuePreload(game, kind, entry, entry == ByFile ? TextOr(game.now.system, named.Of(map)) : "");
+    for (const auto& [kind, entryColumn, fileColumn] : MapSounds) {
+        const int entry = NumberOr(game.now.system, entryColumn.Of(map), -1);
+        game.sound->QueuePreload(game, kind, entry, entry == ByFile ? TextOr(game.now.system, fileColumn.Of(map)) : "");
     }
 }
 
 void PlayMapSound(Game& game) {
     constexpr int fadeFrames = 5;
     const Database& system = game.now.system;
-    for (const auto& [kind, listed, named] : MapSounds) {
-        std::optional<int> entry = GetNumber(system, listed.Of(game.state.map.id));
-        if (entry == ByFile && HasField(system, named)) {
-            const std::string file = GetText(system, named.Of(game.state.map.id));
+    for (const auto& [kind, entryColumn, fileColumn] : MapSounds) {
+        std::optional<int> entry = GetNumber(system, entryColumn.Of(game.state.map.id));
+        if (entry == ByFile && HasField(system, fileColumn)) {
+            const std::string file = GetText(system, fileColumn.Of(game.state.map.id));
             entry = game.sound->PlayFile(game, {.kind = kind, .text = file, .frames = fadeFrames});
         }
         if (!entry || *entry < -1) continue;
@@ -103,11 +103,11 @@ bool ChangeMap(Game& game) {
     hero.MoveTo(game, target.x, target.y, Character::HalfTiles);
     for (Event& event : people.events) event.startRequested = false;  // triggered at the hero's old position
     if (target.direction) hero.Face(target.direction);
-    if (hero.walks || hero.steps) hero.pattern = hero.restPattern;
+    if (hero.animatesWalking || hero.animatesIdle) hero.pattern = hero.restPattern;
     hero.animationTime = 0;
-    const auto [x, y] = DisplayAround(game, {hero.x, hero.y});
-    map.x.display = x;
-    map.y.display = y;
+    const auto [x, y] = ViewCentredOn(game, {hero.x, hero.y});
+    map.x.viewPosition = x;
+    map.y.viewPosition = y;
     hero.ResetFollowers();  // a parallel event may save the game immediately
     people.refreshRequested = true;
     people.Update(game);

@@ -23,9 +23,9 @@ static void ReadTiles(SaveReader& a, Map& map) {
     map.tilesSaved = mark != -1;
     if (!map.tilesSaved) return a.Since(105, mark);
     const int width = map.x.cells, height = map.y.cells;
-    if (!MapData::IsSide(width) || !MapData::IsSide(height)) return a.Fail();
+    if (!MapData::IsValidSize(width) || !MapData::IsValidSize(height)) return a.Fail();
     for (auto& layer : map.layers.Edit()) {
-        a.Run(layer, size_t(width) * size_t(height));
+        a.UncountedList(layer, size_t(width) * size_t(height));
         if (std::ranges::any_of(layer, [](int tile) { return tile < 0; })) a.Fail();
     }
 }
@@ -43,19 +43,19 @@ static void ReadTileFlags(SaveReader& a, std::vector<int>& flags) {
 }
 static void WriteTiles(SaveWriter& a, const Map& map) {
     if (!map.tilesSaved) return a(-1);
-    for (const auto& layer : *map.layers) a.Run(layer, layer.size());
+    for (const auto& layer : *map.layers) a.UncountedList(layer, layer.size());
 }
 
 template <class Archive>
 static void Fields(Archive& a, MapAxis& axis) {  // scrolling and shaking
-    a(axis.scrollLeft, axis.scrollStep, axis.shakePower, axis.shakeSpeed, axis.shakeLeft);
+    a(axis.scrollRemaining, axis.scrollStep, axis.shakePower, axis.shakeSpeed, axis.shakeRemaining);
     if constexpr (!Archive::Reading) return;
     constexpr int farthest = 1 << 28, strongest = 1 << 10;  // a corrupt save can contain arbitrary values
-    axis.scrollLeft = std::clamp(axis.scrollLeft, -farthest, farthest);
+    axis.scrollRemaining = std::clamp(axis.scrollRemaining, -farthest, farthest);
     axis.scrollStep = std::clamp(axis.scrollStep, 1, farthest);
     axis.shakePower = std::clamp(axis.shakePower, 0, strongest);
     axis.shakeSpeed = std::clamp(axis.shakeSpeed, 0, strongest);
-    axis.shakeLeft = std::max(axis.shakeLeft, 0);
+    axis.shakeRemaining = std::max(axis.shakeRemaining, 0);
 }
 
 template <class Archive, class Zoom>
@@ -63,14 +63,14 @@ static void ZoomFields(Archive& a, Zoom& zoom) {
     auto& [current, tweens, time] = zoom;
     for (auto* part : {&tweens[0], &tweens[1]}) AsClamped(a, limits::Pixels, part->target, part->start);
     AsClamped(a, limits::Percent, tweens[2].target, tweens[2].start);
-    a(time.total, time.left);
+    a(time.total, time.remaining);
     AsClamped(a, limits::Pixels, current[0], current[1]);
     AsClamped(a, limits::Percent, current[2]);
 }
 
 // The fields that events have in addition to those of other characters.
 template <class Archive, class Event>
-static void OwnFields(Archive& a, Event& event) {
+static void EventFields(Archive& a, Event& event) {
     int framesToFade = event.FramesToFade();
     a(event.page, framesToFade);
     if constexpr (Archive::Reading)
@@ -82,7 +82,7 @@ static void MapFields(Archive& a, Saved& saved) {
     constexpr bool reads = Archive::Reading;
     auto& map = saved.map;
     auto& events = saved.people->events;
-    a(map.id, map.x.display, map.y.display);
+    a(map.id, map.x.viewPosition, map.y.viewPosition);
     a.Since(105, map.x.cells, map.y.cells);
     if constexpr (reads)
         ReadTiles(a, map);
@@ -110,12 +110,12 @@ static void MapFields(Archive& a, Saved& saved) {
     }
     if (a.version >= 114) ZoomFields(a, map.zoom);
 
-    const bool known = a.Sized([&](auto& own) {
-        own(map.tileset, map.x, map.y);
-        for (auto& event : events) OwnFields(own, event);
+    const bool sectionRead = a.Section([&](auto& section) {
+        section(map.tileset, map.x, map.y);
+        for (auto& event : events) EventFields(section, event);
     });
     if constexpr (reads)
-        if (!known) {
+        if (!sectionRead) {
             map.tileset = -1;
             for (Event& event : events) event.page = Event::UnknownPage;
         }
@@ -153,7 +153,7 @@ void RestoreMap(Game& game, MapData file) {
             Localize("To be safe, please reload the map, for example by leaving and re-entering it."));
     for (const auto& [axis, pixels] :
          {std::pair{&map.x, game.run.start.ViewWidth()}, {&map.y, game.run.start.ViewHeight()}})
-        axis->display = KeepOnMap(*axis, axis->display, game.run.start.tileSize, pixels);
+        axis->viewPosition = KeepOnMap(*axis, axis->viewPosition, game.run.start.tileSize, pixels);
     people.hero.Resume(game);
     for (Character& follower : people.hero.followers) follower.Resume(game);
     people.refreshRequested = true;

@@ -21,18 +21,18 @@ struct MapView::Parts {
 
     // Draw order: first the characters that can be walked through, then the ordinary ones interleaved with the tiles,
     // then those with top priority. Each kind is drawn from the top row down.
-    struct Turn {
+    struct DrawItem {
         int kind, row;
         size_t sprite;
-        auto operator<=>(const Turn&) const = default;
+        auto operator<=>(const DrawItem&) const = default;
     };
-    std::vector<Turn> turns;
+    std::vector<DrawItem> drawOrder;
 };
 
 MapView::MapView() : parts(std::make_unique<Parts>()) {}
 MapView::~MapView() = default;
 
-void MapView::FollowImages(Game& game) {
+void MapView::ReloadChangedImages(Game& game) {
     if (changes == game.images->changes) return;
     changes = game.images->changes;
     parts->panorama.Reload(game);
@@ -42,13 +42,13 @@ void MapView::FollowImages(Game& game) {
 }
 
 void MapView::UpdateScroll(Game& game) {
-    FollowImages(game);
+    ReloadChangedImages(game);
     parts->panorama.UpdateScroll(game);
     parts->fog.UpdateScroll(game);
 }
 
 void MapView::DrawPanorama(Game& game, library::Ink ink) {
-    FollowImages(game);
+    ReloadChangedImages(game);
     parts->panorama.Draw(game, ink);
 }
 void MapView::DrawFog(Game& game, library::Ink ink) { parts->fog.Draw(game, ink); }
@@ -62,37 +62,39 @@ void MapView::DrawCharacters(Game& game, library::Ink ink) {
     Map& map = game.state.map;
     People& people = *game.state.people;
     Player& hero = people.hero;
-    auto& [panorama, fog, tiles, sprites, turns] = *parts;
+    auto& [panorama, fog, tiles, sprites, drawOrder] = *parts;
     const size_t events = people.events.size(), followers = hero.followers.size(), count = events + followers + 1;
-    const auto character = [&](size_t sprite) -> Character& {
+    const auto characterOf = [&](size_t sprite) -> Character& {
         if (sprite < events) return people.events[sprite];
         return sprite < events + followers ? hero.followers[sprite - events] : hero;
     };
     if (sprites.size() != count) sprites = std::vector<CharacterSprite>(count);
 
-    const int tileSize = game.run.start.tileSize, rowHeight = tileSize == 48 ? 12 : 8, display = map.y.display / 4;
+    const int tileSize = game.run.start.tileSize, rowHeight = tileSize == 48 ? 12 : 8, display = map.y.viewPosition / 4;
     const library::Rect area = VisibleArea(game);
-    turns.clear();
+    drawOrder.clear();
     for (size_t i = 0; i < count; ++i) {
-        Character& who = character(i);
-        if (who.hidden || (!who.HasGraphic() && who.overlays.empty()) || !sprites[i].Place(game, who, area)) continue;
-        const Character& rank = i < events ? who : hero;
-        const int y = who.DrawOrderY(game) + display;
-        turns.push_back({rank.topPriority ? 2 : rank.through ? 0 : 1, (y - Wrap(y, rowHeight)) / rowHeight, i});
+        Character& character = characterOf(i);
+        if (character.hidden || (!character.HasGraphic() && character.overlays.empty()) ||
+            !sprites[i].Place(game, character, area))
+            continue;
+        const Character& leader = i < events ? character : hero;
+        const int y = character.DrawOrderY(game) + display;
+        drawOrder.push_back({leader.topPriority ? 2 : leader.through ? 0 : 1, (y - Wrap(y, rowHeight)) / rowHeight, i});
     }
-    std::ranges::sort(turns);
+    std::ranges::sort(drawOrder);
 
     const ViewScale scale(game);
     int tileRow = tiles.firstRow;
     const auto drawTilesTo = [&](int end) {
         for (; tileRow < end; ++tileRow) tiles.Draw(game, 1, tileRow, ink);
     };
-    for (const auto& [kind, row, sprite] : turns) {
+    for (const auto& [kind, row, sprite] : drawOrder) {
         const int feet = row * rowHeight;
         if (kind == 1)  // first draw the tile rows that end at or above the character's feet
             drawTilesTo(std::min((feet - Wrap(feet, tileSize)) / tileSize, tiles.lastRow + 1));
         if (kind == 2) drawTilesTo(tiles.lastRow + 1);
-        sprites[sprite].Draw(game, character(sprite), scale, ink);
+        sprites[sprite].Draw(game, characterOf(sprite), scale, ink);
     }
     drawTilesTo(tiles.lastRow + 1);
     tiles.Draw(game, 2, 0, ink);

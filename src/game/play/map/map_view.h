@@ -29,20 +29,20 @@ private:
     std::unique_ptr<Parts> parts;
     int changes = 0;  // the value of Images::changes that `parts` is up to date with
 
-    void FollowImages(Game& game);
+    void ReloadChangedImages(Game& game);
 };
 
 // These select a panorama or fog. `number` is an entry in system database type 13, or -1 for none. `text` has up to
 // four lines: file, drift x, drift y and follow rate. If any of the last three is missing, that setting is unchanged.
 void SetBackdrop(const Game& game, BackdropSettings& backdrop, int number);
-void DescribeBackdrop(BackdropSettings& backdrop, std::string_view text);
+void ParseBackdrop(BackdropSettings& backdrop, std::string_view text);
 
 // Returns the part of the map that may be visible, in unzoomed screen pixels. It extends beyond the screen when the
 // view is zoomed out, or zoomed in on an off-screen point.
 library::Rect VisibleArea(const Game& game);
 
 // The properties of a tile that the Query command can read, in its order.
-enum class TilePart : int {
+enum class TileProperty : int {
     Pattern,      // the autotile pattern (from 1) of the quarter or, without `quarter`, of all four as one digit each
     Frame,        // the autotile's current animation frame (from 1)
     FrameCount,   // its number of animation frames
@@ -52,6 +52,6 @@ enum class TilePart : int {
 };
 
 // Returns a property of the tile at (x, y), in half tiles, or -1 if `layer` is invalid.
-int DecodeTileParts(Game& game, TilePart kind, int x, int y, int layer, bool quarter);
+int GetTileProperty(Game& game, TileProperty property, int x, int y, int layer, bool quarter);
 
 }  // namespace varn

@@ -29,8 +29,8 @@ int People::FindEventAt(const Map& map, int column, int row) const {
 }
 
 void People::MakeEvents(Game& game, const MapData& file) {
-    const auto changes = [](const auto& page) { return CanChangeUnnoticed(page.start); };
-    refreshAlways = std::ranges::any_of(game.data.commonEvents, changes);
+    const auto needsPolling = [](const auto& page) { return NeedsPolling(page.start); };
+    refreshAlways = std::ranges::any_of(game.data.commonEvents, needsPolling);
     refreshRequested = false;
     for (Event& event : events)
         if (event.parallel) event.parallel->Clear(game);
@@ -39,7 +39,7 @@ void People::MakeEvents(Game& game, const MapData& file) {
     events.reserve(file.events.size());
     for (const auto& event : file.events) {
         events.emplace_back(game, event);
-        refreshAlways |= std::ranges::any_of(event->pages, changes);
+        refreshAlways |= std::ranges::any_of(event->pages, needsPolling);
     }
     for (Event& event : events) event.Begin(game);
 }

@@ -13,15 +13,15 @@ struct Reach {
 };
 bool Touches(const Event& event, library::Point point, Reach reach) {
     const int x = event.x - point.x, y = event.y - point.y;
-    return !event.IsJumping() && x >= -event.hitX - reach.left && x <= event.hitX + reach.right &&
-           y >= -event.hitY - reach.up && y <= event.hitY + reach.down + event.tall;
+    return !event.IsJumping() && x >= -event.hitMarginX - reach.left && x <= event.hitMarginX + reach.right &&
+           y >= -event.hitMarginY - reach.up && y <= event.hitMarginY + reach.down + event.tall;
 }
 
-constexpr int Bit(int trigger) { return 1 << trigger; }
-constexpr int Touch = Bit(StartCondition::HeroTouch) | Bit(StartCondition::EventTouch);
+constexpr int TriggerBit(int trigger) { return 1 << trigger; }
+constexpr int TouchTriggers = TriggerBit(StartCondition::HeroTouch) | TriggerBit(StartCondition::EventTouch);
 
 // Returns whether a script, a message or a screen transition prevents the hero from moving.
-bool IsHeld(const Game& game) {
+bool IsControlSuspended(const Game& game) {
     const TransientState& now = game.now;
     return game.now.scripts->main.Running() || now.dialogue.IsOpen() || now.screen.transition.held;
 }
@@ -30,7 +30,7 @@ bool IsHeld(const Game& game) {
 
 Player::Player(const BasicInfo& basic) : Character(basic) {
     id = Hero;
-    slides = true;
+    slidesAlongWalls = true;
     for (size_t i = 0; i < followers.size(); ++i) {
         followers[i] = Character(basic);
         followers[i].id = FirstFollower - int(i);
@@ -38,13 +38,13 @@ Player::Player(const BasicInfo& basic) : Character(basic) {
     }
 }
 
-bool Player::CanAct(const Game& game) const { return !IsMoving(game) && !forcedRoute && !IsHeld(game); }
+bool Player::CanAct(const Game& game) const { return !IsMoving(game) && !forcedRoute && !IsControlSuspended(game); }
 
 void Player::UpdateInput(Game& game, bool ignoreConfirm) {
     const Input& input = game.input;
     if (CanAct(game)) {
         const int directions = game.data.basic.settings[BasicInfo::MoveDirections];
-        auto [dx, dy, next] = Directions[directions == 8 ? input.dir8 : directions == 4 ? input.dir4 : 0];
+        auto [dx, dy, clockwise] = Directions[directions == 8 ? input.dir8 : directions == 4 ? input.dir4 : 0];
         const auto& allowed = input.allowed.hero;  // confirm, cancel, sub, up, down, left, right
         if (dx && !allowed[dx < 0 ? 5 : 6]) dx = 0;
         if (dy && !allowed[dy < 0 ? 3 : 4]) dy = 0;
@@ -55,7 +55,7 @@ void Player::UpdateInput(Game& game, bool ignoreConfirm) {
     }
     if (game.data.rules.scriptsFirst) UpdateMovement(game);
     if (!ignoreConfirm && CanAct(game) && input.allowed.hero[0] && input.confirm.pressed) {
-        StartHere(game, Bit(StartCondition::ConfirmKey));
+        StartHere(game, TriggerBit(StartCondition::ConfirmKey));
         StartInFront(game);
     }
 }
@@ -63,26 +63,26 @@ void Player::UpdateInput(Game& game, bool ignoreConfirm) {
 void Player::UpdateMovement(Game& game) {
     const SystemState& system = game.state.system;
     const bool wasMoving = IsMoving(game);
-    const library::Point before = {fineX, fineY};
+    const library::Point before = {drawnX, drawnY};
     shadow = uint8_t(system.heroShadow);
     Update(game);
     slideRecorded = slide.doneX || slide.doneY;
-    if (slideRecorded) slideHistory.insert(slideHistory.begin(), Slid{slide.doneX, slide.doneY});
+    if (slideRecorded) slideHistory.insert(slideHistory.begin(), PixelOffset{slide.doneX, slide.doneY});
     UpdateFollowers(game);
-    game.state.map.Follow(game, before, {fineX, fineY});
+    game.state.map.Follow(game, before, {drawnX, drawnY});
 
     WrapPosition(game);
-    const bool free = system.eventsMove || !game.now.scripts->main.Running();
-    if (forcedRoute || (free && moveKind == MoveRoute::Custom && IsReadyToMove())) RunMoveRoute(game);
+    const bool mayMove = system.eventsMove || !game.now.scripts->main.Running();
+    if (forcedRoute || (mayMove && moveKind == MoveRoute::Custom && IsReadyToMove())) RunMoveRoute(game);
 
     if (slide.x || slide.y) {
-        const auto [point, toward] = SlideFront();
-        StartTouched(game, point, toward);
+        const auto [point, dir] = SlideFront();
+        StartTouched(game, point, dir);
         FaceByVector(game, slide.x, slide.y);
     }
-    if (!IsMoving(game) || slide.crossed) {
-        const bool arrives = wasMoving || slide.crossed;
-        StartHere(game, arrives ? Touch : Bit(StartCondition::EventTouch));
+    if (!IsMoving(game) || slide.enteredHalfTile) {
+        const bool arrives = wasMoving || slide.enteredHalfTile;
+        StartHere(game, arrives ? TouchTriggers : TriggerBit(StartCondition::EventTouch));
     }
     slide = {};
 }
@@ -90,17 +90,18 @@ void Player::UpdateMovement(Game& game) {
 void Player::StartHere(Game& game, int triggers) {
     if (game.now.scripts->main.Running()) return;
     for (Event& event : game.state.people->events) {
-        const int beside = event.trigger == StartCondition::EventTouch;
-        if (triggers & Bit(event.trigger) && Touches(event, {x, y}, {beside, beside, tall, 0})) event.RequestStart();
+        const int sideReach = event.trigger == StartCondition::EventTouch;
+        if (triggers & TriggerBit(event.trigger) && Touches(event, {x, y}, {sideReach, sideReach, tall, 0}))
+            event.RequestStart();
     }
 }
 
-void Player::StartTouched(Game& game, library::Point point, int toward) {
+void Player::StartTouched(Game& game, library::Point point, int dir) {
     if (game.now.scripts->main.Running()) return;
-    const int right = (toward == Down || toward == Up) && shiftX > 0,
-              down = (toward == Left || toward == Right) && shiftY > 0;
+    const int right = (dir == Down || dir == Up) && shiftX > 0, down = (dir == Left || dir == Right) && shiftY > 0;
     for (Event& event : game.state.people->events)
-        if (Touch & Bit(event.trigger) && Touches(event, point, {1, 1 + right, tall, down}) && !event.IsWalkable(game))
+        if (TouchTriggers & TriggerBit(event.trigger) && Touches(event, point, {1, 1 + right, tall, down}) &&
+            !event.IsWalkable(game))
             event.RequestStart();
 }
 
@@ -108,18 +109,18 @@ void Player::StartTouched(Game& game, library::Point point, int toward) {
 void Player::StartInFront(Game& game) {
     if (game.now.scripts->main.Running()) return;
     Map& map = game.state.map;
-    const Direction& way = Directions[direction];
-    const bool sideways = !way.dy, upright = !way.dx;
-    library::Point front = {x + way.dx * stepLength, y + way.dy * (way.dy < 0 && tall ? 2 : stepLength)};
-    if (way.dx < 0 && shiftX > 0) ++front.x;
-    if (way.dy < 0 && shiftY > 0) ++front.y;
-    const auto goRound = [](const MapAxis& axis, int& position) {
+    const Direction& facing = Directions[direction];
+    const bool horizontal = !facing.dy, vertical = !facing.dx;
+    library::Point front = {x + facing.dx * stepLength, y + facing.dy * (facing.dy < 0 && tall ? 2 : stepLength)};
+    if (facing.dx < 0 && shiftX > 0) ++front.x;
+    if (facing.dy < 0 && shiftY > 0) ++front.y;
+    const auto wrapAxis = [](const MapAxis& axis, int& position) {
         const int size = 2 * axis.cells;
         if (axis.loops && position >= size - 1) position -= size - 1;
         if (axis.loops && position < 0) position += size;
     };
-    goRound(map.x, front.x);
-    goRound(map.y, front.y);
+    wrapAxis(map.x, front.x);
+    wrapAxis(map.y, front.y);
 
     const auto start = [&](library::Point point, Reach reach) {
         for (Event& event : game.state.people->events) {
@@ -130,22 +131,23 @@ void Player::StartInFront(Game& game) {
         }
         return false;
     };
-    if (start(front, {1, 1 + (upright && shiftX > 0), sideways && tall, sideways && shiftY > 0})) return;
-    if (map.IsCounterAt(game, front.x, front.y)) start({front.x + 2 * way.dx, front.y + 2 * way.dy}, {1, 1, 0, 0});
+    if (start(front, {1, 1 + (vertical && shiftX > 0), horizontal && tall, horizontal && shiftY > 0})) return;
+    if (map.IsCounterAt(game, front.x, front.y))
+        start({front.x + 2 * facing.dx, front.y + 2 * facing.dy}, {1, 1, 0, 0});
 }
 
-void Player::RecordStep(int toward) {
+void Player::RecordStep(int dir) {
     if (inUnison)
-        lastRecorded = toward;
+        lastRecorded = dir;
     else
-        stepHistory.insert(stepHistory.begin(), toward);
+        stepHistory.insert(stepHistory.begin(), dir);
     stepRecorded = true;
 }
 
 void Player::ResetFollowers() {
     for (Character& follower : followers) {
         follower.x = x, follower.y = y;
-        follower.fineX = fineX, follower.fineY = fineY;
+        follower.drawnX = drawnX, follower.drawnY = drawnY;
         follower.shiftX = shiftX, follower.shiftY = shiftY;
     }
     stepHistory.assign(100, 0);
@@ -162,8 +164,8 @@ void Player::UpdateFollowers(Game& game) {
     };
     for (size_t i = 0; i < followers.size(); ++i) {
         Character& follower = followers[i];
-        const int own = system.followerShadows[i];
-        follower.shadow = own == -1 ? shadow : own < 0 ? 0xFF : own;
+        const int shadowSetting = system.followerShadows[i];
+        follower.shadow = shadowSetting == -1 ? shadow : shadowSetting < 0 ? 0xFF : shadowSetting;
         if (system.followersFollow) {
             follower.speed = speed;
             if (stepRecorded)
@@ -191,11 +193,11 @@ void PlayerFields(Archive& a, Player& player) {
     if constexpr (Archive::Reading)
         if (count != int(player.followers.size())) return a.Fail();
     // 0 if the followers have no pending step. Otherwise 1, plus the step's direction if they walk in unison.
-    uint8_t owed = player.stepRecorded ? uint8_t(1 + (player.inUnison ? player.lastRecorded : 0)) : 0;
-    a(player.followers, player.inUnison, owed, player.stepHistory);
+    uint8_t pendingStep = player.stepRecorded ? uint8_t(1 + (player.inUnison ? player.lastRecorded : 0)) : 0;
+    a(player.followers, player.inUnison, pendingStep, player.stepHistory);
     if constexpr (Archive::Reading) {
-        player.stepRecorded = owed != 0;
-        player.lastRecorded = std::max(owed - 1, 0);
+        player.stepRecorded = pendingStep != 0;
+        player.lastRecorded = std::max(pendingStep - 1, 0);
     }
     a.Since(138, player.slideHistory);
 }

@@ -22,29 +22,29 @@ struct Player : Character {
     void UpdateMovement(Game& game);
     void UpdateInput(Game& game, bool ignoreConfirm = false);
 
-    void RecordStep(int toward);  // records a step for the followers to repeat
+    void RecordStep(int dir);  // records a step for the followers to repeat
 
 private:
-    struct Slid {
+    struct PixelOffset {
         int x = 0, y = 0;  // in pixels
     };
     template <class Archive>
-    friend void Fields(Archive& a, Slid& slid) {
-        a(slid.x, slid.y);
+    friend void Fields(Archive& a, PixelOffset& offset) {
+        a(offset.x, offset.y);
     }
     template <class Archive>
     friend void PlayerFields(Archive& a, Player& player);
 
     std::vector<int> stepHistory;                      // directions, newest first
-    std::vector<Slid> slideHistory;                    // newest first
+    std::vector<PixelOffset> slideHistory;             // newest first
     bool stepRecorded = false, slideRecorded = false;  // in this frame
     int lastRecorded = 0;                              // direction of the last step, used with `inUnison`
 
     bool CanAct(const Game& game) const;
     void UpdateFollowers(Game& game);
     // These request the start of events whose trigger matches.
-    void StartHere(Game& game, int triggers);  // `triggers` has one bit per StartCondition::PageKind
-    void StartTouched(Game& game, library::Point point, int toward);
+    void StartHere(Game& game, int triggers);  // `triggers` has one bit per StartCondition::PageTrigger
+    void StartTouched(Game& game, library::Point point, int dir);
     void StartInFront(Game& game);
 };
 void Fields(SaveWriter& a, Player& player);

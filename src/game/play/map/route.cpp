@@ -12,7 +12,7 @@ namespace varn {
 namespace {
 
 using Action = RouteStep::Action;
-using enum RouteStep::Takes;
+using enum RouteStep::ActionKind;
 
 template <int Direction>
 constexpr Action StepTo = {Move, nullptr,
@@ -20,28 +20,29 @@ constexpr Action StepTo = {Move, nullptr,
 template <int Direction>
 constexpr Action FaceTo = {Turn, [](Game& game, Character& c, int, int) { c.FaceRoughly(game, Direction); }};
 template <auto Function>
-constexpr Action Go = {Move, [](Game& game, Character& c, int, int) { (c.*Function)(game); }};
+constexpr Action Movement = {Move, [](Game& game, Character& c, int, int) { (c.*Function)(game); }};
 template <auto Function>
-constexpr Action Touch = {Move, nullptr, [](Game& game, Character& c, bool touches) { (c.*Function)(game, touches); }};
+constexpr Action TouchingMovement = {Move, nullptr,
+                                     [](Game& game, Character& c, bool touches) { (c.*Function)(game, touches); }};
 template <auto Function>
-constexpr Action Look = {Turn, [](Game& game, Character& c, int, int) { (c.*Function)(game); }};
+constexpr Action Turning = {Turn, [](Game& game, Character& c, int, int) { (c.*Function)(game); }};
 template <auto Member, int Value>
-constexpr Action Put = {NoTime, [](Game&, Character& c, int, int) { c.*Member = Value; }};
+constexpr Action SetTo = {Instant, [](Game&, Character& c, int, int) { c.*Member = Value; }};
 template <auto Member, int Least, int Most>
-constexpr Action Take = {NoTime, [](Game&, Character& c, int a, int) {
-                             using Number = std::remove_reference_t<decltype(c.*Member)>;
-                             c.*Member = Number(std::clamp(a, Least, Most));
-                         }};
+constexpr Action SetFromArgument = {Instant, [](Game&, Character& c, int a, int) {
+                                        using Number = std::remove_reference_t<decltype(c.*Member)>;
+                                        c.*Member = Number(std::clamp(a, Least, Most));
+                                    }};
 template <int Pattern>
-constexpr Action Rest = {NoTime, [](Game& game, Character& c, int, int) {
-                             c.restPattern = Pattern;
-                             if (!game.data.rules.delaysIdlePattern) c.pattern = Pattern;
-                         }};
+constexpr Action SetIdlePattern = {Instant, [](Game& game, Character& c, int, int) {
+                                       c.restPattern = Pattern;
+                                       if (!game.data.rules.delaysIdlePattern) c.pattern = Pattern;
+                                   }};
 
 void FaceAnywhere(Game& game, Character& c, int, int) {
-    constexpr int ways[] = {Up, Right, Left, Down, 1, 3, 7, 9};
+    constexpr int directions[] = {Up, Right, Left, Down, 1, 3, 7, 9};
     const int count = game.data.basic.settings[BasicInfo::MoveDirections];
-    if (count == 4 || count == 8) c.FaceRoughly(game, ways[game.state.variables.random.Next() % count]);
+    if (count == 4 || count == 8) c.FaceRoughly(game, directions[game.state.variables.random.Next() % count]);
 }
 
 void TurnEitherWay(Game& game, Character& c, int, int) { c.Turn(game, game.state.variables.random.Next() % 2 == 0); }
@@ -65,7 +66,7 @@ void ShowListedImage(Game& game, Character& c, int entry, int) {
 }
 
 using C = Character;
-constexpr int Any = INT32_MAX;
+constexpr int NoLimit = INT32_MAX;
 
 constexpr RouteStep Steps[] = {
     {RouteCode::StepDown, "StepDown", "", StepTo<Down>},
@@ -84,47 +85,47 @@ constexpr RouteStep Steps[] = {
     {RouteCode::FaceDownRight, "FaceDownRight", "", FaceTo<3>},
     {RouteCode::FaceUpLeft, "FaceUpLeft", "", FaceTo<7>},
     {RouteCode::FaceUpRight, "FaceUpRight", "", FaceTo<9>},
-    {RouteCode::StepAnywhere, "StepAnywhere", "", Touch<&C::StepRandom>},
-    {RouteCode::StepTowardHero, "StepTowardHero", "", Touch<&C::StepTowardHero>},
-    {RouteCode::StepAwayFromHero, "StepAwayFromHero", "", Go<&C::StepAwayFromHero>},
-    {RouteCode::StepForward, "StepForward", "", Touch<&C::StepForward>},
-    {RouteCode::StepBackward, "StepBackward", "", Go<&C::StepBackward>},
+    {RouteCode::StepAnywhere, "StepAnywhere", "", TouchingMovement<&C::StepRandom>},
+    {RouteCode::StepTowardHero, "StepTowardHero", "", TouchingMovement<&C::StepTowardHero>},
+    {RouteCode::StepAwayFromHero, "StepAwayFromHero", "", Movement<&C::StepAwayFromHero>},
+    {RouteCode::StepForward, "StepForward", "", TouchingMovement<&C::StepForward>},
+    {RouteCode::StepBackward, "StepBackward", "", Movement<&C::StepBackward>},
     {RouteCode::Jump, "Jump", "v x, v y", {Move, [](Game& game, C& c, int a, int b) { c.Jump(game, a, b); }}},
     {RouteCode::TurnClockwise, "TurnClockwise", "", {Turn, [](Game& game, C& c, int, int) { c.Turn(game, true); }}},
     {RouteCode::TurnOtherWay, "TurnOtherWay", "", {Turn, [](Game& game, C& c, int, int) { c.Turn(game, false); }}},
     {RouteCode::TurnEitherWay, "TurnEitherWay", "", {Turn, TurnEitherWay}},
     {RouteCode::FaceAnywhere, "FaceAnywhere", "", {Turn, FaceAnywhere}},
-    {RouteCode::FaceHero, "FaceHero", "", Look<&C::TurnTowardHero>},
-    {RouteCode::FaceAwayFromHero, "FaceAwayFromHero", "", Look<&C::TurnAwayFromHero>},
-    {RouteCode::SetVariable, "SetVariable", "d to, v value", {NoTime, SetVariable}},
-    {RouteCode::Speed, "Speed", "n speed", Take<&C::speed, 0, 6>},
-    {RouteCode::Frequency, "Frequency", "n frequency", Take<&C::frequency, 0, 100>},
-    {RouteCode::AnimationSpeed, "AnimationSpeed", "n speed", Take<&C::animationSpeed, 0, 6>},
-    {RouteCode::StepsOn, "StepsOn", "", Put<&C::steps, true>},
-    {RouteCode::StepsOff, "StepsOff", "", Put<&C::steps, false>},
-    {RouteCode::WalksOn, "WalksOn", "", Put<&C::walks, true>},
-    {RouteCode::WalksOff, "WalksOff", "", Put<&C::walks, false>},
-    {RouteCode::DirectionFixedOn, "DirectionFixedOn", "", Put<&C::directionFixed, true>},
-    {RouteCode::DirectionFixedOff, "DirectionFixedOff", "", Put<&C::directionFixed, false>},
-    {RouteCode::ThroughOn, "ThroughOn", "", Put<&C::through, true>},
-    {RouteCode::ThroughOff, "ThroughOff", "", Put<&C::through, false>},
-    {RouteCode::TopPriorityOn, "TopPriorityOn", "", Put<&C::topPriority, true>},
-    {RouteCode::TopPriorityOff, "TopPriorityOff", "", Put<&C::topPriority, false>},
-    {RouteCode::Graphic, "Graphic", "v image", {NoTime, ShowListedImage}},
-    {RouteCode::Opacity, "Opacity", "v opacity", Take<&C::opacity, 0, 255>},
-    {RouteCode::Sound, "Sound", "v effect", {NoTime, PlayEffect}},
-    {RouteCode::Wait, "Wait", "v frames", Take<&C::routeWait, 0, Any>},
-    {RouteCode::HalfSteps, "HalfSteps", "", Put<&C::stepLength, 1>},
-    {RouteCode::WholeSteps, "WholeSteps", "", Put<&C::stepLength, 2>},
-    {RouteCode::Rest0, "Rest0", "", Rest<0>},
-    {RouteCode::Rest1, "Rest1", "", Rest<1>},
-    {RouteCode::Rest2, "Rest2", "", Rest<2>},
+    {RouteCode::FaceHero, "FaceHero", "", Turning<&C::TurnTowardHero>},
+    {RouteCode::FaceAwayFromHero, "FaceAwayFromHero", "", Turning<&C::TurnAwayFromHero>},
+    {RouteCode::SetVariable, "SetVariable", "d to, v value", {Instant, SetVariable}},
+    {RouteCode::Speed, "Speed", "n speed", SetFromArgument<&C::speed, 0, 6>},
+    {RouteCode::Frequency, "Frequency", "n frequency", SetFromArgument<&C::frequency, 0, 100>},
+    {RouteCode::AnimationSpeed, "AnimationSpeed", "n speed", SetFromArgument<&C::animationSpeed, 0, 6>},
+    {RouteCode::StepsOn, "StepsOn", "", SetTo<&C::animatesIdle, true>},
+    {RouteCode::StepsOff, "StepsOff", "", SetTo<&C::animatesIdle, false>},
+    {RouteCode::WalksOn, "WalksOn", "", SetTo<&C::animatesWalking, true>},
+    {RouteCode::WalksOff, "WalksOff", "", SetTo<&C::animatesWalking, false>},
+    {RouteCode::DirectionFixedOn, "DirectionFixedOn", "", SetTo<&C::directionFixed, true>},
+    {RouteCode::DirectionFixedOff, "DirectionFixedOff", "", SetTo<&C::directionFixed, false>},
+    {RouteCode::ThroughOn, "ThroughOn", "", SetTo<&C::through, true>},
+    {RouteCode::ThroughOff, "ThroughOff", "", SetTo<&C::through, false>},
+    {RouteCode::TopPriorityOn, "TopPriorityOn", "", SetTo<&C::topPriority, true>},
+    {RouteCode::TopPriorityOff, "TopPriorityOff", "", SetTo<&C::topPriority, false>},
+    {RouteCode::Graphic, "Graphic", "v image", {Instant, ShowListedImage}},
+    {RouteCode::Opacity, "Opacity", "v opacity", SetFromArgument<&C::opacity, 0, 255>},
+    {RouteCode::Sound, "Sound", "v effect", {Instant, PlayEffect}},
+    {RouteCode::Wait, "Wait", "v frames", SetFromArgument<&C::routeWait, 0, NoLimit>},
+    {RouteCode::HalfSteps, "HalfSteps", "", SetTo<&C::stepLength, 1>},
+    {RouteCode::WholeSteps, "WholeSteps", "", SetTo<&C::stepLength, 2>},
+    {RouteCode::Rest0, "Rest0", "", SetIdlePattern<0>},
+    {RouteCode::Rest1, "Rest1", "", SetIdlePattern<1>},
+    {RouteCode::Rest2, "Rest2", "", SetIdlePattern<2>},
     {RouteCode::StepTowardCharacter, "StepTowardCharacter", "v character", {Move, StepTowardCharacter}},
     {RouteCode::StepTowardCell, "StepTowardCell", "v x, v y", {Move, StepTowardCell}},
-    {RouteCode::AddToVariable, "AddToVariable", "d to, v value", {NoTime, AddToVariable}},
-    {RouteCode::Rest3, "Rest3", "", Rest<3>},
-    {RouteCode::Rest4, "Rest4", "", Rest<4>},
-    {RouteCode::Height, "Height", "v pixels", Take<&C::height, -BeyondAnyMap, BeyondAnyMap>},
+    {RouteCode::AddToVariable, "AddToVariable", "d to, v value", {Instant, AddToVariable}},
+    {RouteCode::Rest3, "Rest3", "", SetIdlePattern<3>},
+    {RouteCode::Rest4, "Rest4", "", SetIdlePattern<4>},
+    {RouteCode::Height, "Height", "v pixels", SetFromArgument<&C::height, -BeyondAnyMap, BeyondAnyMap>},
 };
 
 constexpr auto ByCode = [] {
@@ -170,13 +171,13 @@ void Character::ForceRoute(Game& game, SharedRoute forced) {
 }
 
 void Character::RunMoveRoute(Game& game, bool own) {
-    const bool atOnce = !own && game.state.system.immediateMoveRoute;
-    if (!atOnce && (IsJumping() || IsMoving(game))) return;
-    const SharedRoute running = route;  // a step may replace it
-    const size_t count = running ? running->commands.size() : 0;
+    const bool immediate = !own && game.state.system.immediateMoveRoute;
+    if (!immediate && (IsJumping() || IsMoving(game))) return;
+    const SharedRoute currentRoute = route;  // a step may replace `route`
+    const size_t count = currentRoute ? currentRoute->commands.size() : 0;
     for (size_t done = 0; routeWait <= 0 && done <= count; ++done) {
         if (size_t(routeIndex) >= count) {
-            if (running && running->flags & MoveRoute::Repeat) {
+            if (currentRoute && currentRoute->flags & MoveRoute::Repeat) {
                 routeIndex = 0;
                 return;
             }
@@ -185,10 +186,10 @@ void Character::RunMoveRoute(Game& game, bool own) {
                 route = std::exchange(savedRoute, nullptr);
                 routeIndex = savedRouteIndex;
             }
-            stopCount = 0;
+            idleFrames = 0;
             return;
         }
-        const MoveCommand& command = running->commands[size_t(routeIndex)];
+        const MoveCommand& command = currentRoute->commands[size_t(routeIndex)];
         const RouteStep* step = size_t(command.code) < ByCode.size() ? ByCode[size_t(command.code)] : nullptr;
         const Action action = step ? step->action : Action();
         int args[2] = {};
@@ -197,12 +198,12 @@ void Character::RunMoveRoute(Game& game, bool own) {
             if (step && step->parameters[i].kind == 'v') args[i] = Variables(game).Number(args[i]);
         }
         if (action.run) action.run(game, *this, args[0], args[1]);
-        if (action.step) action.step(game, *this, own);
+        if (action.runWithTouch) action.runWithTouch(game, *this, own);
 
         const bool continues =
-            action.takes != Move || running->flags & MoveRoute::SkipBlocked || IsJumping() || IsMoving(game);
+            action.kind != Move || currentRoute->flags & MoveRoute::SkipBlocked || IsJumping() || IsMoving(game);
         if (continues) ++routeIndex;
-        if (action.takes != NoTime) return;
+        if (action.kind != Instant) return;
     }
 }
 

@@ -11,12 +11,12 @@ struct Game;
 struct Character;
 
 struct RouteStep {
-    enum Takes : uint8_t { NoTime, Turn, Move };  // a step that takes time is the last one run in that frame
+    enum ActionKind : uint8_t { Instant, Turn, Move };  // a Turn or Move is the last step run in that frame
     struct Action {
-        Takes takes = NoTime;
+        ActionKind kind = Instant;
         void (*run)(Game&, Character&, int a, int b) = nullptr;
         // Alternative to `run`, for steps in which an event moving by itself can start by touching the hero.
-        void (*step)(Game&, Character&, bool touches) = nullptr;
+        void (*runWithTouch)(Game&, Character&, bool touches) = nullptr;
     };
     RouteCode code;
     std::string_view name;

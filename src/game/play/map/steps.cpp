@@ -29,60 +29,59 @@ void Character::MoveTo(Game& game, int toX, int toY, Unit unit) {
     y = toY % (2 * height) * (2 - unit);
     game.state.people->eventGrid.Add(id, x, y);
     shiftX = shiftY = facingBefore = 0;
-    Arrive(game);
+    SnapDrawnPosition(game);
 }
 
-void Character::Arrive(const Game& game) {
-    fineX = x * 2 * game.run.start.tileSize + shiftX * 4;
-    fineY = y * 2 * game.run.start.tileSize + shiftY * 4;
+void Character::SnapDrawnPosition(const Game& game) {
+    drawnX = x * 2 * game.run.start.tileSize + shiftX * 4;
+    drawnY = y * 2 * game.run.start.tileSize + shiftY * 4;
 }
 
 // Older saves don't store the drawn position.
 void Character::Resume(const Game& game) {
-    const library::Point drawn = {fineX, fineY};
-    Arrive(game);
+    const library::Point drawn = {drawnX, drawnY};
+    SnapDrawnPosition(game);
     // An immediate route takes its steps without waiting for each to be drawn, so the gap can span the whole map.
     const Map& map = game.state.map;
-    const int halfTiles = std::max({3, 2 * map.x.cells, 2 * map.y.cells, jumpLeft ? 2 * jumpHalf : 0});
+    const int halfTiles = std::max({3, 2 * map.x.cells, 2 * map.y.cells, jumpFramesLeft ? 2 * halfJumpFrames : 0});
     const int farthest = halfTiles * 2 * game.run.start.tileSize;
-    if (std::abs(drawn.x - fineX) <= farthest && std::abs(drawn.y - fineY) <= farthest)
-        fineX = drawn.x, fineY = drawn.y;
+    if (std::abs(drawn.x - drawnX) <= farthest && std::abs(drawn.y - drawnY) <= farthest)
+        drawnX = drawn.x, drawnY = drawn.y;
     else
-        jumpLeft = 0;
+        jumpFramesLeft = 0;
 }
 
 bool Character::IsMoving(const Game& game) const {
-    const int halfTile = 2 * game.run.start.tileSize;
-    return fineX != x * halfTile + shiftX * 4 || fineY != y * halfTile + shiftY * 4;
+    const int perHalfTile = 2 * game.run.start.tileSize;
+    return drawnX != x * perHalfTile + shiftX * 4 || drawnY != y * perHalfTile + shiftY * 4;
 }
 
 // Shifts the drawn position by the same amount, so that the wrap is invisible.
 void Character::WrapPosition(const Game& game) {
-    const auto go = [&](const MapAxis& axis, int& position, int& fine) {
-        const int inside = axis.Wrapped(position);
-        fine += (inside - position) * 2 * game.run.start.tileSize;
-        position = inside;
+    const auto wrapAxis = [&](const MapAxis& axis, int& position, int& drawn) {
+        const int wrapped = axis.Wrapped(position);
+        drawn += (wrapped - position) * 2 * game.run.start.tileSize;
+        position = wrapped;
     };
-    go(game.state.map.x, x, fineX);
-    go(game.state.map.y, y, fineY);
+    wrapAxis(game.state.map.x, x, drawnX);
+    wrapAxis(game.state.map.y, y, drawnY);
 }
 
-bool Character::CanStep(const Game& game, int fromX, int fromY, int toward) const {
+bool Character::CanStep(const Game& game, int fromX, int fromY, int dir) const {
     const bool needsRowAbove = tall && stepLength == 1;
-    return CanEnter(game, fromX, fromY, toward) && (!needsRowAbove || CanEnter(game, fromX, fromY - 1, toward));
+    return CanEnter(game, fromX, fromY, dir) && (!needsRowAbove || CanEnter(game, fromX, fromY - 1, dir));
 }
 
-bool Character::CanEnter(const Game& game, int fromX, int fromY, int toward) const {
+bool Character::CanEnter(const Game& game, int fromX, int fromY, int dir) const {
     const Map& map = game.state.map;
-    int toX = fromX + Directions[toward].dx * stepLength, toY = fromY + Directions[toward].dy * stepLength;
+    int toX = fromX + Directions[dir].dx * stepLength, toY = fromY + Directions[dir].dy * stepLength;
     const int lowest = toY + (tall && stepLength == 1);
     if (!map.x.loops && (toX < 0 || toX >= 2 * map.x.cells - 1)) return false;
     if (!map.y.loops && (lowest < 0 || lowest >= 2 * map.y.cells)) return false;
     toX = map.x.Wrapped(toX);
     toY = map.y.Wrapped(toY);
     if (through) return true;
-    if (!map.CanMove(fromX, fromY, toward, stepLength) || !map.CanMove(toX, toY, Opposite(toward), stepLength))
-        return false;
+    if (!map.CanMove(fromX, fromY, dir, stepLength) || !map.CanMove(toX, toY, Opposite(dir), stepLength)) return false;
 
     // Every character is two half tiles wide. Tall characters also occupy the row above.
     const auto isAt = [&](const Character& other) {
@@ -104,47 +103,47 @@ bool Character::CanEnter(const Game& game, int fromX, int fromY, int toward) con
     return isHero || hero.through || !HasGraphic() || !isAt(hero);
 }
 
-bool Character::Step(Game& game, int toward, bool turnFirst, bool touches) {
-    if (toward < 1 || toward > 9 || toward == 5) return false;
-    const auto [dx, dy, next] = Directions[toward];
+bool Character::Step(Game& game, int dir, bool turnFirst, bool touches) {
+    if (dir < 1 || dir > 9 || dir == 5) return false;
+    const auto [dx, dy, clockwise] = Directions[dir];
     if (touches)
-        if (Event* event = game.state.people->FindEvent(id)) event->TouchOnStep(game, toward);
-    if (turnFirst) FaceRoughly(game, toward);
-    if (!Directions[toward].IsDiagonal()) {
-        const bool free = CanStep(game, x, y, toward);
-        if (free) MoveOneStep(game, toward, toward);
-        if (!free && toward == Left) shiftX = 0;
-        if (!free && toward == Up) shiftY = 0;
+        if (Event* event = game.state.people->FindEvent(id)) event->TouchOnStep(game, dir);
+    if (turnFirst) FaceRoughly(game, dir);
+    if (!Directions[dir].IsDiagonal()) {
+        const bool free = CanStep(game, x, y, dir);
+        if (free) MoveOneStep(game, dir, dir);
+        if (!free && dir == Left) shiftX = 0;
+        if (!free && dir == Up) shiftY = 0;
         return free;
     }
     const int vertical = DirectionOf(0, dy), horizontal = DirectionOf(dx, 0);
-    const bool uprightFree = CanStep(game, x, y, vertical), acrossFree = CanStep(game, x, y, horizontal);
-    if (uprightFree && acrossFree && CanStep(game, x, y + dy * stepLength, horizontal) &&
+    const bool verticalFree = CanStep(game, x, y, vertical), horizontalFree = CanStep(game, x, y, horizontal);
+    if (verticalFree && horizontalFree && CanStep(game, x, y + dy * stepLength, horizontal) &&
         CanStep(game, x + dx * stepLength, y, vertical)) {
-        MoveOneStep(game, toward, toward);
+        MoveOneStep(game, dir, dir);
         return true;
     }
-    if (!slides && !slidesOnce) return false;
+    if (!slidesAlongWalls && !slidesAroundCorner) return false;
     // Slide along the wall. If both axes are free, alternate between them.
-    if (uprightFree && (lastStep != vertical || !acrossFree)) {
-        if (toward != 3) shiftX = 0;
-        MoveOneStep(game, vertical, toward);
-    } else if (acrossFree) {
-        if (toward != 3) shiftY = 0;
-        MoveOneStep(game, horizontal, toward);
+    if (verticalFree && (lastStep != vertical || !horizontalFree)) {
+        if (dir != 3) shiftX = 0;
+        MoveOneStep(game, vertical, dir);
+    } else if (horizontalFree) {
+        if (dir != 3) shiftY = 0;
+        MoveOneStep(game, horizontal, dir);
     }
-    return uprightFree || acrossFree;
+    return verticalFree || horizontalFree;
 }
 
-void Character::MoveOneStep(Game& game, int way, int asked) {
-    lastStep = way;
-    FaceRoughly(game, asked);
-    const auto [dx, dy, next] = Directions[way];
+void Character::MoveOneStep(Game& game, int stepDir, int requestedDir) {
+    lastStep = stepDir;
+    FaceRoughly(game, requestedDir);
+    const auto [dx, dy, clockwise] = Directions[stepDir];
     x += dx * stepLength;
     y += dy * stepLength;
     game.state.people->eventGrid.Add(id, x, y);
-    stopCount = 0;
-    if (id == Hero) game.state.people->hero.RecordStep(way);
+    idleFrames = 0;
+    if (id == Hero) game.state.people->hero.RecordStep(stepDir);
     // Next to a wall there is no space for an offset to the right or downward.
     if (dx > 0 && shiftX > 0 && !CanStep(game, x, y, Right)) shiftX = 0;
     if (dy > 0 && shiftY > 0 && !CanStep(game, x, y, Down)) shiftY = 0;
@@ -157,24 +156,24 @@ void Character::StepBackward(Game& game) {
 }
 
 void Character::StepRandom(Game& game, bool touches) {
-    constexpr int ways[] = {Down, Left, Right, Up, 1, 3, 7, 9};
+    constexpr int directions[] = {Down, Left, Right, Up, 1, 3, 7, 9};
     const int count = Setting(game, BasicInfo::MoveDirections);
-    if (count == 4 || count == 8) Step(game, ways[game.state.variables.random.Next() % count], false, touches);
+    if (count == 4 || count == 8) Step(game, directions[game.state.variables.random.Next() % count], false, touches);
 }
 
 // Steps diagonally if allowed. Otherwise tries the axis with the greater distance, then the other if that is blocked.
 void Character::StepAlong(Game& game, int offsetX, int offsetY, bool diagonals, bool touches) {
     if (!offsetX && !offsetY) return;
     if (diagonals) {
-        slidesOnce = true;
+        slidesAroundCorner = true;
         Step(game, DirectionOf(offsetX, offsetY), true, touches);
         return;
     }
     const int horizontal = std::abs(offsetX), vertical = std::abs(offsetY);
     const bool verticalFirst = horizontal == vertical ? game.state.variables.random.Next() & 1 : horizontal < vertical;
-    const int ways[] = {DirectionOf(offsetX, 0), DirectionOf(0, offsetY)};
-    Step(game, ways[verticalFirst], true, touches);
-    if (!IsMoving(game)) Step(game, ways[!verticalFirst], true, touches);
+    const int directions[] = {DirectionOf(offsetX, 0), DirectionOf(0, offsetY)};
+    Step(game, directions[verticalFirst], true, touches);
+    if (!IsMoving(game)) Step(game, directions[!verticalFirst], true, touches);
 }
 
 static library::Point OffsetBetween(const Game& game, library::Point from, library::Point to) {
@@ -204,8 +203,8 @@ void Character::StepTowardCharacter(Game& game, int character) {
 }
 
 void Character::StepTowardCell(Game& game, int cellX, int cellY) {
-    const auto halfTile = [](int cell) { return 2 * std::clamp(cell, -BeyondAnyMap, BeyondAnyMap); };
-    StepToward(game, {halfTile(cellX), halfTile(cellY)});
+    const auto toHalfTiles = [](int cell) { return 2 * std::clamp(cell, -BeyondAnyMap, BeyondAnyMap); };
+    StepToward(game, {toHalfTiles(cellX), toHalfTiles(cellY)});
 }
 
 void Character::StepAwayFromHero(Game& game) {
@@ -219,35 +218,35 @@ void Character::StepAwayFromHero(Game& game) {
 }
 
 void Character::Jump(Game& game, int dx, int dy) {
-    const auto way = [this](int steps) { return std::clamp(steps, -BeyondAnyMap, BeyondAnyMap) * stepLength; };
-    const int offsetX = way(dx), offsetY = way(dy);
+    const auto toHalfTiles = [this](int steps) { return std::clamp(steps, -BeyondAnyMap, BeyondAnyMap) * stepLength; };
+    const int offsetX = toHalfTiles(dx), offsetY = toHalfTiles(dy);
     if (offsetX || offsetY) {
         Face(std::abs(offsetX) > std::abs(offsetY) ? DirectionOf(offsetX, 0) : DirectionOf(0, offsetY));
         if (!CanStep(game, x + offsetX, y + offsetY, 0)) return;
     }
-    if (walks || steps) pattern = restPattern;
+    if (animatesWalking || animatesIdle) pattern = restPattern;
     animationTime = 0;
-    facingBefore = stopCount = 0;
+    facingBefore = idleFrames = 0;
     x += offsetX;
     y += offsetY;
     game.state.people->eventGrid.Add(id, x, y);
-    jumpHalf = (int(std::hypot(offsetX, offsetY)) - speed + 15) / 2;
-    jumpLeft = 2 * jumpHalf;
+    halfJumpFrames = (int(std::hypot(offsetX, offsetY)) - speed + 15) / 2;
+    jumpFramesLeft = 2 * halfJumpFrames;
 }
 
-void Character::Face(int toward) {
-    if (directionFixed || toward < 1 || toward > 9 || toward == 5) return;
-    direction = int16_t(toward);
-    stopCount = 0;
+void Character::Face(int dir) {
+    if (directionFixed || dir < 1 || dir > 9 || dir == 5) return;
+    direction = int16_t(dir);
+    idleFrames = 0;
 }
 
-void Character::FaceRoughly(const Game& game, int toward) {
-    const Direction& way = Directions[toward];
-    if (way.IsDiagonal() && !FacesDiagonally(game)) {
-        const int horizontal = DirectionOf(way.dx, 0);
-        toward = direction == Opposite(horizontal) ? horizontal : DirectionOf(0, way.dy);
+void Character::FaceRoughly(const Game& game, int dir) {
+    const Direction& vector = Directions[dir];
+    if (vector.IsDiagonal() && !FacesDiagonally(game)) {
+        const int horizontal = DirectionOf(vector.dx, 0);
+        dir = direction == Opposite(horizontal) ? horizontal : DirectionOf(0, vector.dy);
     }
-    Face(toward);
+    Face(dir);
 }
 
 void Character::FaceByVector(const Game& game, int dx, int dy) {
@@ -260,9 +259,9 @@ void Character::FaceByVector(const Game& game, int dx, int dy) {
 void Character::Turn(const Game& game, bool clockwise) {
     const int step = FacesDiagonally(game) ? 1 : 2;  // in eighths of a full turn
     if (step == 2 && Directions[direction].IsDiagonal()) return;
-    int toward = direction;
-    for (int eighths = clockwise ? step : 8 - step; eighths > 0; --eighths) toward = Directions[toward].clockwise;
-    Face(toward);
+    int dir = direction;
+    for (int eighths = clockwise ? step : 8 - step; eighths > 0; --eighths) dir = Directions[dir].clockwise;
+    Face(dir);
 }
 
 void Character::FaceAlong(const Game& game, int offsetX, int offsetY, bool diagonals) {
@@ -276,11 +275,12 @@ void Character::FaceAlong(const Game& game, int offsetX, int offsetY, bool diago
 // A hero who is at least halfway to the next half tile is treated as being there.
 library::Point Character::OffsetFromHero(const Game& game) const {
     const Player& hero = game.state.people->hero;
-    const auto way = [&](const MapAxis& axis, int from, int to, int shift) {
+    const auto offsetAlong = [&](const MapAxis& axis, int from, int to, int shift) {
         const int shortest = axis.Distance(from, to);
         return shortest != to - from ? shortest : to - from - (shift >= game.run.start.tileSize / 4);
     };
-    return {way(game.state.map.x, hero.x, x, hero.shiftX), way(game.state.map.y, hero.y, y, hero.shiftY)};
+    return {offsetAlong(game.state.map.x, hero.x, x, hero.shiftX),
+            offsetAlong(game.state.map.y, hero.y, y, hero.shiftY)};
 }
 
 void Character::TurnTowardHero(const Game& game) {

@@ -24,26 +24,26 @@ static int Frames(const TexturePtr& image, int tileSize) {  // an autotile's fra
 void TileRenderer::Begin(Game& game) {
     const Map& map = game.state.map;
     const int tileSize = game.run.start.tileSize;
-    display = {map.x.display / 4 - map.x.shakePixels, map.y.display / 4 - map.y.shakePixels};
+    display = {map.x.viewPosition / 4 - map.x.shakePixels, map.y.viewPosition / 4 - map.y.shakePixels};
     if (game.state.system.mapFromImages)
         LoadSeparateImages(game);
     else if (names != map.tileImages)
         LoadImages(game);
-    const Rect area = VisibleArea(game), around = game.state.system.mapFromImages ? margin : Rect{};
+    const Rect area = VisibleArea(game), extraMargin = game.state.system.mapFromImages ? margin : Rect{};
     const auto range = [tileSize](int first, int last, int before, int after, int& from, int& to) {
-        constexpr int most = 150;
+        constexpr int maxCells = 150;
         const auto cell = [tileSize](int pixel) { return (pixel - Wrap(pixel, tileSize)) / tileSize; };
         from = cell(first);
         to = cell(last - 1);
-        if (const int beyond = to - from + 1 - most; beyond > 0) {  // keep only the middle cells
-            from += beyond / 2;
-            to = from + most - 1;
+        if (const int excess = to - from + 1 - maxCells; excess > 0) {  // keep only the middle cells
+            from += excess / 2;
+            to = from + maxCells - 1;
         }
         from -= before;
         to += after;
     };
-    range(area.left + display.x, area.right + display.x, around.left, around.right, firstColumn, lastColumn);
-    range(area.top + display.y, area.bottom + display.y, around.top, around.bottom, firstRow, lastRow);
+    range(area.left + display.x, area.right + display.x, extraMargin.left, extraMargin.right, firstColumn, lastColumn);
+    range(area.top + display.y, area.bottom + display.y, extraMargin.top, extraMargin.bottom, firstRow, lastRow);
     if (!map.x.loops) firstColumn = std::max(0, firstColumn), lastColumn = std::min(map.x.cells - 1, lastColumn);
     if (!map.y.loops) firstRow = std::max(0, firstRow), lastRow = std::min(map.y.cells - 1, lastRow);
     if (map.zoom.current[2] <= 0) lastRow = firstRow - 1;
@@ -81,12 +81,12 @@ void TileRenderer::FindTiles(const Game& game) {
     const int tileSize = game.run.start.tileSize;
     const int emptyPass = PassOf(map, MapData::EmptyCell);
     const int baseTiles = images[0] ? BaseColumns * (images[0]->size.height / tileSize) : 0;
-    steps.resize(std::max(steps.size(), size_t(std::max(0, lastRow - firstRow + 1) + 2)));
-    for (Step& step : steps)
-        for (Layer& layer : step) layer.baseTiles.clear(), layer.autoTiles.clear();
+    batches.resize(std::max(batches.size(), size_t(std::max(0, lastRow - firstRow + 1) + 2)));
+    for (Batch& batch : batches)
+        for (Layer& layer : batch) layer.baseTiles.clear(), layer.autoTiles.clear();
     for (int column = firstColumn; column <= lastColumn; ++column)
         for (int row = firstRow; row <= lastRow; ++row) {
-            const Point area = {column * tileSize - display.x, row * tileSize - display.y};
+            const Point position = {column * tileSize - display.x, row * tileSize - display.y};
             int pass = 0;  // the earliest pass in which this layer can be drawn
             for (int layer = 0; layer < 3; ++layer) {
                 const int tile = map.GetTile(layer, column, row);
@@ -97,13 +97,13 @@ void TileRenderer::FindTiles(const Game& game) {
                 const bool isAuto = tile >= MapData::EmptyCell;
                 if (!isAuto && tile >= baseTiles) continue;
                 pass = std::max(pass, PassOf(map, tile));
-                auto& [bases, autos] = StepOf(pass, row)[size_t(layer)];
+                auto& [bases, autos] = GetBatch(pass, row)[size_t(layer)];
                 if (isAuto) {
                     const size_t number = size_t(TileIndex(tile));  // 0 means an empty cell
-                    if (number > 0 && number < images.size() && images[number]) autos.push_back({tile, area});
+                    if (number > 0 && number < images.size() && images[number]) autos.push_back({tile, position});
                 } else {
                     const Point from = {tile % BaseColumns * tileSize, tile / BaseColumns * tileSize};
-                    bases.push_back({library::AreaAt(from, {tileSize, tileSize}), area});
+                    bases.push_back({library::AreaAt(from, {tileSize, tileSize}), position});
                 }
             }
         }
@@ -115,24 +115,24 @@ void TileRenderer::Draw(Game& game, int pass, int row, library::Ink ink) {
     if (isRow && (row < firstRow || row > lastRow)) return;
     if (game.state.system.mapFromImages)
         return DrawSeparateImages(game, scale, pass, isRow ? row : firstRow, isRow ? row : lastRow, ink);
-    for (const Layer& layer : StepOf(pass, row)) {
+    for (const Layer& layer : GetBatch(pass, row)) {
         if (!layer.baseTiles.empty()) scale.Draw(*images[0], layer.baseTiles, ink);
         for (const AutoTile& tile : layer.autoTiles) DrawAutoTile(game, scale, tile, ink);
     }
 }
 
-void TileRenderer::DrawAutoTile(const Game& game, const ViewScale& scale, const AutoTile& what,
+void TileRenderer::DrawAutoTile(const Game& game, const ViewScale& scale, const AutoTile& autoTile,
                                 library::Ink ink) const {
-    const auto& [tile, area] = what;
+    const auto& [tile, position] = autoTile;
     const int size = game.run.start.tileSize, half = size / 2;
     const TexturePtr& image = images[size_t(TileIndex(tile))];
     const int left = game.state.map.frames / AnimationPeriod % Frames(image, size) * size;
     const int patterns = tile % MapData::EmptyCell;
     if (const int first = patterns / 1000; patterns == first * EachQuarter)
-        return scale.Draw(*image, {left, first * size}, {size, size}, library::AreaAt(area, {size, size}), ink);
+        return scale.Draw(*image, {left, first * size}, {size, size}, library::AreaAt(position, {size, size}), ink);
     for (int quarter = 0, unit = 1000; quarter < 4; ++quarter, unit /= 10) {
         const int x = quarter % 2 * half, y = quarter / 2 * half;
-        const Rect part = {area.x + x, area.y + y, area.x + x + half, area.y + y + half};
+        const Rect part = {position.x + x, position.y + y, position.x + x + half, position.y + y + half};
         scale.Draw(*image, {left + x, patterns / unit % 10 * size + y}, {half, half}, part, ink);
     }
 }
@@ -157,14 +157,14 @@ void TileRenderer::LoadSeparateImages(Game& game) {
             if (!image) continue;
             const auto [width, height] = image->size;
             area = {from.x, from.y, from.x + width / std::max(1, from.frames), from.y + height};
-            const auto take = [tileSize](int& cells, int pixels) {
-                constexpr int most = 512;  // in cells; enough for the largest images
-                cells = std::max(cells, std::min((pixels + tileSize - 1) / tileSize, most));
+            const auto growMargin = [tileSize](int& cells, int pixels) {
+                constexpr int maxMargin = 512;  // in cells; enough for the largest images
+                cells = std::max(cells, std::min((pixels + tileSize - 1) / tileSize, maxMargin));
             };
-            take(margin.left, area.right - tileSize);
-            take(margin.top, area.bottom - tileSize);
-            take(margin.right, -area.left);
-            take(margin.bottom, -area.top);
+            growMargin(margin.left, area.right - tileSize);
+            growMargin(margin.top, area.bottom - tileSize);
+            growMargin(margin.right, -area.left);
+            growMargin(margin.bottom, -area.top);
         }
         covered.clear();
     }
@@ -181,12 +181,12 @@ void TileRenderer::FindCovered(const Game& game) {
             for (int column = 0; column < width; ++column) {
                 const int tile = map.GetTile(layer, column, row);
                 const SeparateImage* separateImage = tile < MapData::EmptyCell ? FindSeparateImage(tile) : nullptr;
-                const auto cell = [&](int x, int y) { return covered[size_t((layer * width + x) * height + y)]; };
-                if (!separateImage || cell(column, row)) continue;
+                const auto coveredAt = [&](int x, int y) { return covered[size_t((layer * width + x) * height + y)]; };
+                if (!separateImage || coveredAt(column, row)) continue;
                 const int right = std::min(width, column + separateImage->area.right / tileSize);
                 const int bottom = std::min(height, row + separateImage->area.bottom / tileSize);
                 for (int y = row; y < bottom; ++y)
-                    for (int x = y == row ? column + 1 : column; x < right; ++x) cell(x, y) = true;
+                    for (int x = y == row ? column + 1 : column; x < right; ++x) coveredAt(x, y) = true;
             }
 }
 
@@ -201,20 +201,20 @@ void TileRenderer::DrawSeparateImages(Game& game, const ViewScale& scale, int pa
                 const int tile = map.GetTile(layer, x, y);
                 const SeparateImage* separateImage = FindSeparateImage(tile);
                 if (!separateImage || covered[size_t((layer * map.x.cells + x) * map.y.cells + y)]) continue;
-                int level = 0;
+                int tilePass = 0;
                 for (int below = 0; below <= layer; ++below)
-                    level = std::max(level, PassOf(map, map.GetTile(below, x, y)));
-                if (level != pass) continue;
-                const TileImage& what = game.state.system.tileImages[SeparateImageIndex(tile)];
+                    tilePass = std::max(tilePass, PassOf(map, map.GetTile(below, x, y)));
+                if (tilePass != pass) continue;
+                const TileImage& tileImage = game.state.system.tileImages[SeparateImageIndex(tile)];
                 const auto [left, top, right, bottom] = separateImage->area;
                 const Point corner = {column * tileSize - display.x, row * tileSize - display.y};
-                const int frame = map.frames / std::max(1, what.period) % std::max(1, what.frames);
+                const int frame = map.frames / std::max(1, tileImage.period) % std::max(1, tileImage.frames);
                 scale.Draw(*separateImage->image, {frame * (right - left), 0}, {right - left, bottom - top},
                            {corner.x + left, corner.y + top, corner.x + right, corner.y + bottom}, ink);
             }
 }
 
-int DecodeTileParts(Game& game, TilePart kind, int x, int y, int layer, bool quarter) {
+int GetTileProperty(Game& game, TileProperty property, int x, int y, int layer, bool quarter) {
     const Map& map = game.state.map;
     if (layer < 0 || layer > 2) return -1;
     const int tile = map.GetTile(layer, x >> 1, y >> 1), right = x & 1, lower = y & 1;
@@ -224,12 +224,12 @@ int DecodeTileParts(Game& game, TilePart kind, int x, int y, int layer, bool qua
     const bool isAuto = autoTile > 0 && autoTile < map.tileImages.size();
     const int frames = isAuto ? Frames(LoadTexture(game, map.tileImages[autoTile]), game.run.start.tileSize) : 1;
     const int frame = map.frames / AnimationPeriod % frames;
-    switch (kind) {
-        case TilePart::Pattern: return quarter ? pattern + 1 : tile % 10000 + EachQuarter;
-        case TilePart::Frame: return frame + 1;
-        case TilePart::FrameCount: return frames;
-        case TilePart::ImageCell: return quarter ? 2 * frame + right + 2 * frames * (2 * pattern + lower) + 1 : -1;
-        case TilePart::CycleLength: return frames * AnimationPeriod;
+    switch (property) {
+        case TileProperty::Pattern: return quarter ? pattern + 1 : tile % 10000 + EachQuarter;
+        case TileProperty::Frame: return frame + 1;
+        case TileProperty::FrameCount: return frames;
+        case TileProperty::ImageCell: return quarter ? 2 * frame + right + 2 * frames * (2 * pattern + lower) + 1 : -1;
+        case TileProperty::CycleLength: return frames * AnimationPeriod;
         default: return tile;
     }
 }

@@ -41,17 +41,17 @@ private:
     // drawn together: switching images costs more than drawing many tiles.
     struct AutoTile {
         int tile;
-        library::Point area;
+        library::Point position;
     };
     struct Layer {
         std::vector<library::TexturePart> baseTiles;
         std::vector<AutoTile> autoTiles;
     };
-    using Step = std::array<Layer, 3>;
-    std::vector<Step> steps = std::vector<Step>(2);  // pass 0, pass 2, then each row of pass 1
+    using Batch = std::array<Layer, 3>;
+    std::vector<Batch> batches = std::vector<Batch>(2);  // pass 0, pass 2, then each row of pass 1
 
     void LoadImages(Game& game);
-    Step& StepOf(int pass, int row) { return steps[pass == 1 ? size_t(2 + row - firstRow) : size_t(pass / 2)]; }
+    Batch& GetBatch(int pass, int row) { return batches[pass == 1 ? size_t(2 + row - firstRow) : size_t(pass / 2)]; }
     void FindTiles(const Game& game);
     void DrawAutoTile(const Game& game, const ViewScale& scale, const AutoTile& tile, library::Ink ink) const;
     void LoadSeparateImages(Game& game);

@@ -17,7 +17,7 @@ struct ViewScale {
     library::Point centre;  // centre of the zoom
 
     explicit ViewScale(const Game& game);
-    bool IsPlain() const { return screen == 1 && percent == 100; }
+    bool IsIdentity() const { return screen == 1 && percent == 100; }
     library::Point operator()(library::Point position) const;
 
     // Draws part of an image, stretched to fill `destination`.

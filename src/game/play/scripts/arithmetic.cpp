@@ -36,15 +36,15 @@ int64_t Angle(int x, int y) {
     return (tenths + 3600) % 3600;
 }
 
-int64_t Wide(Operator what, int64_t a, int64_t b, GameRandom& random, bool wrap) {
-    switch (what) {
+int64_t Calculate64(Operator op, int64_t a, int64_t b, GameRandom& random, bool wrap) {
+    switch (op) {
         case Operator::Add: return a + b;
         case Operator::Subtract: return a - b;
         case Operator::Multiply: return a * b;
         case Operator::Divide: return b ? a / b : 0;
         case Operator::Remainder: return b ? a % b : 0;
-        case Operator::Larger: return std::max(a, b);
-        case Operator::Smaller: return std::min(a, b);
+        case Operator::Maximum: return std::max(a, b);
+        case Operator::Minimum: return std::min(a, b);
         case Operator::And: return a & b;
         case Operator::Or: return a | b;
         case Operator::ExclusiveOr: return a ^ b;
@@ -65,8 +65,8 @@ int64_t Wide(Operator what, int64_t a, int64_t b, GameRandom& random, bool wrap)
 
 }  // namespace
 
-int Calculate(Operator what, int a, int b, GameRandom& random, bool wrap) {
-    const int64_t result = Wide(what, a, b, random, wrap);
+int Calculate(Operator op, int a, int b, GameRandom& random, bool wrap) {
+    const int64_t result = Calculate64(op, a, b, random, wrap);
     return wrap ? int(uint32_t(uint64_t(result))) : Saturate(result);
 }
 

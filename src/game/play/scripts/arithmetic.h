@@ -15,8 +15,8 @@ enum class Operator : uint8_t {
     Multiply,
     Divide,     // rounds towards zero; 0 if b is 0
     Remainder,  // has the sign of a; 0 if b is 0
-    Larger,
-    Smaller,
+    Maximum,
+    Minimum,
     And,
     Or,
     ExclusiveOr,
@@ -49,10 +49,10 @@ constexpr int SaturatingSubtract(int a, int b) {
 }
 
 // Applies an operator. With `wrap`, keeps the low 32 bits instead of saturating. Returns b for an unknown operator.
-int Calculate(Operator what, int a, int b, GameRandom& random, bool wrap = false);
+int Calculate(Operator op, int a, int b, GameRandom& random, bool wrap = false);
 
-constexpr bool DividesByZero(Operator what, int b) {
-    return b == 0 && (what == Operator::Divide || what == Operator::Remainder);
+constexpr bool DividesByZero(Operator op, int b) {
+    return b == 0 && (op == Operator::Divide || op == Operator::Remainder);
 }
 
 }  // namespace varn

@@ -51,12 +51,12 @@ void ReportMissingCharacter(Game& game, int character) {
         Report(game, "There is no character %d on this map.", character);
 }
 
-void PutCharacter(Game& game, Character& character, int x, int y, bool halfTiles) {
+void PlaceCharacter(Game& game, Character& character, int x, int y, bool halfTiles) {
     character.MoveTo(game, x, y, halfTiles ? Character::HalfTiles : Character::Cells);
     if (character.id != Hero || game.state.system.scrollLocked) return;
-    const library::Point display = DisplayAround(game, {character.x, character.y});
-    game.state.map.x.display = display.x;
-    game.state.map.y.display = display.y;
+    const library::Point display = ViewCentredOn(game, {character.x, character.y});
+    game.state.map.x.viewPosition = display.x;
+    game.state.map.y.viewPosition = display.y;
 }
 
 std::optional<int> ReadCharacterField(Game&, SavedGame& state, int id, int field) {
@@ -84,19 +84,19 @@ bool WriteCharacterField(Game& game, SavedGame& state, int id, int field, int va
     if (!character) return false;
     const bool live = &state == &game.state;
     const auto moveTo = [&](int x, int y) {
-        if (live) return PutCharacter(game, *character, x, y, true);
+        if (live) return PlaceCharacter(game, *character, x, y, true);
         character->x = x;
         character->y = y;
-        character->Arrive(game);
+        character->SnapDrawnPosition(game);
         if (id != Hero || state.system.scrollLocked) return;
         const library::Point display = CentreOn(game.run.start, state.system, {x, y});
-        state.map.x.display = display.x;
-        state.map.y.display = display.y;
+        state.map.x.viewPosition = display.x;
+        state.map.y.viewPosition = display.y;
     };
     const auto shift = [&](int Character::*axis, int x, int y) {
         if (live) return character->SlideByPixels(game, x, y);
         character->*axis = value;
-        character->Arrive(game);
+        character->SnapDrawnPosition(game);
     };
     const int position = std::clamp(value, -BeyondAnyMap, BeyondAnyMap);
     const library::Point before = PositionOnMap(state.map, *character);

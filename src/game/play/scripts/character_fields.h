@@ -18,7 +18,7 @@ int RunningEvent(const Game& game);
 void ReportMissingCharacter(Game& game, int character);
 
 // Moves a character instantly. If it is the hero, the view follows unless scrolling is locked.
-void PutCharacter(Game& game, Character& character, int x, int y, bool halfTiles);
+void PlaceCharacter(Game& game, Character& character, int x, int y, bool halfTiles);
 
 // These return an empty optional or false if the character is not on the map.
 std::optional<int> ReadCharacterField(Game& game, SavedGame& state, int character, int field);

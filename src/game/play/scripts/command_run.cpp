@@ -19,14 +19,16 @@ std::string CommandRun::Text(size_t i) const {
     return kind == 'O' ? SpellOutTokens(expanded) : expanded;
 }
 
-void CommandRun::Wait(WaitFor what, int a, int b) const { interpreter.wait = {.what = what, .a = a, .b = b}; }
-
-void CommandRun::WaitFrames(int frames) const {
-    if (frames > 0) interpreter.wait = {.what = WaitFor::Frames, .frames = frames};
+void CommandRun::Wait(WaitFor condition, int a, int b) const {
+    interpreter.wait = {.condition = condition, .a = a, .b = b};
 }
 
-void CommandRun::WaitUntil(WaitFor thing, int a, int b) const {
-    if (!IsOver(game, thing, a, b)) Wait(thing, a, b);
+void CommandRun::WaitFrames(int frames) const {
+    if (frames > 0) interpreter.wait = {.condition = WaitFor::Frames, .frames = frames};
+}
+
+void CommandRun::WaitUntil(WaitFor condition, int a, int b) const {
+    if (!IsOver(game, condition, a, b)) Wait(condition, a, b);
 }
 
 void CommandRun::RunAgain() const {

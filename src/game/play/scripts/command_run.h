@@ -17,7 +17,7 @@ enum ScreenColorPart { ToneColor = 1, FlashColor = 2 };
 
 // Returns whether the interpreter's wait has ended. If so, also completes it, e.g. by storing the player's choice.
 bool WaitIsOver(Game& game, Interpreter& interpreter);
-bool IsOver(Game& game, WaitFor thing, int a, int b);
+bool IsOver(Game& game, WaitFor condition, int a, int b);
 
 class CommandRun {
 public:
@@ -48,10 +48,10 @@ public:
     }
 
     // These make the script wait before its next command, which otherwise runs immediately.
-    void Wait(WaitFor what, int a = 0, int b = 0) const;
-    void WaitFrames(int frames) const;                          // doesn't wait if `frames` is less than 1
-    void WaitUntil(WaitFor thing, int a = 0, int b = 0) const;  // doesn't wait if `thing` has already finished
-    void RunAgain() const;                                      // in the next frame
+    void Wait(WaitFor condition, int a = 0, int b = 0) const;
+    void WaitFrames(int frames) const;                              // doesn't wait if `frames` is less than 1
+    void WaitUntil(WaitFor condition, int a = 0, int b = 0) const;  // doesn't wait if `condition` has already finished
+    void RunAgain() const;                                          // in the next frame
 };
 
 }  // namespace varn

@@ -48,13 +48,13 @@ std::string DescribeRunningScript(const Game& game) {
 void Interpreter::Clear(Game& game) {
     CloseTextField(game, *this);
     Dialogue& dialogue = game.now.dialogue;
-    const auto asked = [&](WaitFor what, const WindowRequest& request) {
-        return wait.what == what && request.open && request.number == wait.a;
+    const auto isWaitingFor = [&](WaitFor condition, const WindowRequest& request) {
+        return wait.condition == condition && request.open && request.number == wait.a;
     };
-    if (asked(WaitFor::Message, dialogue.message.request)) dialogue.message.closes = true;
-    if (asked(WaitFor::Choice, dialogue.choices.request)) dialogue.choices.closes = true;
-    if (dialogue.message.held && dialogue.message.request.number == heldMessage && dialogue.choices.lines.empty())
-        dialogue.message.held = false;
+    if (isWaitingFor(WaitFor::Message, dialogue.message.request)) dialogue.message.closeRequested = true;
+    if (isWaitingFor(WaitFor::Choice, dialogue.choices.request)) dialogue.choices.closeRequested = true;
+    if (dialogue.message.heldOpen && dialogue.message.request.number == heldMessage && dialogue.choices.lines.empty())
+        dialogue.message.heldOpen = false;
     const auto unfinished = [](const Call& call) { return call.next->opcode != Opcode::End; };
     if (heldScreen && heldScreen == game.now.screen.transition.request && std::ranges::any_of(calls, unfinished))
         ShowScreen(game);
@@ -79,7 +79,7 @@ bool Interpreter::CallCommonEvent(Game& game, int commonEvent, VariableId result
             DescribeCommonEvent(game, commonEvent));
         return false;
     }
-    const auto& script = (*game.now.scripts->common)[size_t(commonEvent)];
+    const auto& script = (*game.now.scripts->commonScripts)[size_t(commonEvent)];
     Push(script, calls.back().mapId, calls.back().eventId, result);
     return true;
 }

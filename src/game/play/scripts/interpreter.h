@@ -52,7 +52,7 @@ struct Interpreter {
     // A call stack entry. The first is the script itself, followed by the events that it has called.
     struct Call {
         const Script* script = nullptr;
-        std::shared_ptr<const Script> owned;  // owns `script`, unless the interpreter's `common` does
+        std::shared_ptr<const Script> owned;  // owns `script`, unless the interpreter's `usedCommonScripts` does
         const Step* next = nullptr;           // next step to run
         int mapId = -1;                       // map on which the script started
         int eventId = -1;                     // "this event"; a called common event inherits its caller's
@@ -63,18 +63,18 @@ struct Interpreter {
     };
     struct Loop {
         static constexpr int64_t Endless = std::numeric_limits<int64_t>::max();
-        int64_t left = 0;  // iterations remaining after this one
-        int pass = 0;      // current iteration, starting at 0
+        int64_t left = 0;   // iterations remaining after this one
+        int iteration = 0;  // starts at 0
     };
     struct Wait {
-        WaitFor what = WaitFor::Nothing;
+        WaitFor condition = WaitFor::Nothing;
         int frames = 0;  // time remaining, in 60ths of a second
         int a = 0, b = 0;
     };
 
-    std::vector<Call> calls;                      // empty when idle
-    std::vector<Loop> loops;                      // for each call, one per indent level up to its deepest loop
-    std::shared_ptr<const CommonScripts> common;  // keeps alive the scripts that `calls` borrows from it
+    std::vector<Call> calls;  // empty when idle
+    std::vector<Loop> loops;  // for each call, one per indent level up to its deepest loop
+    std::shared_ptr<const CommonScripts> usedCommonScripts;  // keeps alive the scripts that `calls` borrows from it
     Wait wait;
     int heldMessage = 0;  // request number of a message held open for this script's choices
     int heldScreen = 0;   // request number of this script's last HoldScreen; 0 means none
@@ -95,10 +95,10 @@ struct Interpreter {
     void DrawTextField(Game& game) const;  // draws the open text field, if any
 
     // The main interpreter's search for its next script. Each candidate event is checked at most once per frame.
-    int CountStarts(const Game& game) const;
-    bool StartNext(Game& game, int& left);      // starts a queued common event, or else the next triggered event
-    bool StartEvent(Game& game, Event& event);  // starts the event if it has been triggered
-    void EndEvent(Game& game);                  // restores the direction that the started map event was facing
+    int CountCandidates(const Game& game) const;
+    bool StartNext(Game& game, int& candidatesLeft);  // starts a queued common event, or else the next triggered event
+    bool StartEvent(Game& game, Event& event);        // starts the event if it has been triggered
+    void EndEvent(Game& game);                        // restores the direction that the started map event was facing
 
     // For command handlers. The called script starts after the handler returns. If calls are already nested 500 levels
     // deep, these report an error and return false.
@@ -107,11 +107,11 @@ struct Interpreter {
     // Returns from the innermost call. The result variable receives `number` or `text`, depending on its type.
     void EndCall(Game& game, int number, std::string_view text);
 
-    // Pushes a call without checking the depth limit; `Pop` removes one without storing a result. Scripts in `common`
-    // are borrowed, because reference counting would take longer than the call itself.
+    // Pushes a call without checking the depth limit; `Pop` removes one without storing a result. Scripts in
+    // `usedCommonScripts` are borrowed, because reference counting would take longer than the call itself.
     [[gnu::always_inline]] void Push(const Script& script, int map, int event, VariableId result = 0) {
         const int firstLoop = int(loops.size());
-        if (script.loops) loops.resize(loops.size() + script.loops);
+        if (script.loopLevels) loops.resize(loops.size() + script.loopLevels);
         calls.emplace_back(&script, nullptr, script.steps.data(), map, event, result, firstLoop);
     }
     void Push(std::shared_ptr<const Script> script, int map, int event, VariableId result = 0) {
@@ -119,7 +119,7 @@ struct Interpreter {
         calls.back().owned = std::move(script);
     }
     [[gnu::always_inline]] void Pop() {
-        if (calls.back().script->loops) loops.resize(size_t(calls.back().firstLoop));
+        if (calls.back().script->loopLevels) loops.resize(size_t(calls.back().firstLoop));
         calls.pop_back();
     }
 };

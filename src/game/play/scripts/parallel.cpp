@@ -10,7 +10,7 @@ void ParallelCommonEvent::RefreshStart(Game& game) {
     const auto& events = game.data.commonEvents;
     if (size_t(commonEvent) >= events.size()) return Stop(game);
     const StartCondition& start = events[size_t(commonEvent)].start;
-    if (start.OfCommonEvent() != StartCondition::ParallelAlways && !CheckEventPageConditions(game, start, -1))
+    if (start.GetCommonEventTrigger() != StartCondition::ParallelAlways && !CheckEventPageConditions(game, start, -1))
         return Stop(game);
     if (!interpreter) interpreter.emplace();
 }
@@ -34,7 +34,7 @@ void CollectParallelEvents(Game& game) {
     parallel.clear();
     const auto& events = game.data.commonEvents;
     for (size_t id = 0; id < events.size(); ++id) {
-        const int kind = events[id].start.OfCommonEvent();
+        const int kind = events[id].start.GetCommonEventTrigger();
         if (kind == StartCondition::ParallelWhile || kind == StartCondition::ParallelAlways)
             parallel.emplace_back(int(id)).RefreshStart(game);
     }
@@ -45,7 +45,7 @@ bool CheckEventPageConditions(Game& game, const StartCondition& start, int event
     return ConditionsHold(start, event, [&](int id) { return variables.Number(id); });
 }
 
-bool CanChangeUnnoticed(const StartCondition& start) {
+bool NeedsPolling(const StartCondition& start) {
     const auto changes = [](VariableId id) {
         switch (DecodeVariableId(id).kind) {
             case VariableAddress::Random:
@@ -56,8 +56,9 @@ bool CanChangeUnnoticed(const StartCondition& start) {
             default: return false;
         }
     };
-    return std::ranges::any_of(
-        start.all, [&](const Condition& condition) { return changes(condition.variable) || changes(condition.value); });
+    return std::ranges::any_of(start.conditions, [&](const Condition& condition) {
+        return changes(condition.variable) || changes(condition.value);
+    });
 }
 
 }  // namespace varn

@@ -26,6 +26,6 @@ bool CheckEventPageConditions(Game& game, const StartCondition& start, int event
 
 // Returns whether the conditions use a value that can change without a write, such as the time, the mouse or a
 // character's position. A map with such a page rechecks the conditions in every frame.
-bool CanChangeUnnoticed(const StartCondition& start);
+bool NeedsPolling(const StartCondition& start);
 
 }  // namespace varn

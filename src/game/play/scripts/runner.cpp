@@ -19,24 +19,24 @@
 namespace varn {
 namespace {
 
-constexpr int FrameCommands = 5000000;  // per-frame limit for all interpreters; the rest runs in the next frame
-constexpr int MinCommands = 100000;     // guaranteed to each interpreter, so an infinite loop can't starve the others
-constexpr int StepsPerCheck = 65536;    // steps between clock checks; there is also a check after every command handler
-constexpr int PumpMs = 100;             // interval at which window events are processed during a long frame
-constexpr int MaxFrameMs = 500;         // a longer frame is reported in test play
+constexpr int MaxFrameCommands = 5000000;  // per-frame limit for all interpreters; the rest runs in the next frame
+constexpr int MinCommands = 100000;   // guaranteed to each interpreter, so an infinite loop can't starve the others
+constexpr int StepsPerCheck = 65536;  // steps between clock checks; there is also a check after every command handler
+constexpr int PumpMs = 100;           // interval at which window events are processed during a long frame
+constexpr int MaxFrameMs = 500;       // a longer frame is reported in test play
 
 // After the common events are recompiled, resumes each call at the same command of its recompiled script.
 void UpdateScripts(Game& game, Interpreter& interpreter) {
-    const auto& common = game.now.scripts->common;
-    if (interpreter.common == common) return;
+    const auto& currentScripts = game.now.scripts->commonScripts;
+    if (interpreter.usedCommonScripts == currentScripts) return;
     for (Interpreter::Call& call : interpreter.calls) {
-        if (call.script->layout == game.state.variables.layout) continue;
+        if (call.script->layoutVersion == game.state.variables.layoutVersion) continue;
         const int line = call.script->lines[size_t(call.next - call.script->steps.data())];
         call.owned = FindScript(game, call.script->commands, call.Location());
         call.script = call.owned.get();
         call.next = call.script->At(call.script->StepOf(line));
     }
-    interpreter.common = common;
+    interpreter.usedCommonScripts = currentScripts;
 }
 
 bool IsContinuing(const Game& game) { return game.now.outcome == Outcome::Continue; }
@@ -47,41 +47,41 @@ struct Cursor {
     VariableStore& store;
     Interpreter& interpreter;
     std::vector<int>& scratch;
-    int** const block;  // indexed by Space
-    int left;           // steps until the clock and the limits are next checked
+    int** const memory;  // indexed by AddressSpace
+    int stepsLeft;       // steps until the clock and the limits are next checked
 
     Interpreter::Call* call = nullptr;
     const Script* script = nullptr;
     const Step* at = nullptr;  // the next step
     Interpreter::Loop* loops = nullptr;
-    int selfMap = -1, selfEvent = -1;  // the event whose self variables are in the Space::Event block
+    int selfMap = -1, selfEvent = -1;  // the event whose self variables are in the AddressSpace::Event block
     bool wrote = false;                // a step has written a variable directly
 
     [[gnu::always_inline]] void ReloadPointers() {  // a command may have invalidated them
-        block[int(Space::Store)] = store.numbers.data();
-        block[int(Space::Scratch)] = scratch.data();
-        Enter();
+        memory[int(AddressSpace::Store)] = store.numbers.data();
+        memory[int(AddressSpace::Scratch)] = scratch.data();
+        LoadInnermostCall();
         if (call->eventId < 0 || (call->mapId == selfMap && call->eventId == selfEvent)) return;
         selfMap = call->mapId;
         selfEvent = call->eventId;
-        block[int(Space::Event)] = store.OfEvent(selfMap, selfEvent).data();
+        memory[int(AddressSpace::Event)] = store.GetEventSelf(selfMap, selfEvent).data();
     }
-    [[gnu::always_inline]] void Enter() {  // switches to the innermost call
+    [[gnu::always_inline]] void LoadInnermostCall() {
         call = &interpreter.calls.back();
         script = call->script;
         at = call->next;
         loops = interpreter.loops.data() + call->firstLoop;
-        block[int(Space::Constant)] = const_cast<int*>(script->constants.data());  // never written
+        memory[int(AddressSpace::Constant)] = const_cast<int*>(script->constants.data());  // never written
     }
     void SavePosition() { call->next = at; }  // for code that reads it or runs another script
     void Jump(const Step& step) {             // uses a byte offset, since all later work depends on this address
         at = reinterpret_cast<const Step*>(reinterpret_cast<const std::byte*>(&step) + int32_t(step.target));
     }
 
-    int Value(Operand operand) const { return block[int(operand.space)][operand.index]; }
+    int Value(Operand operand) const { return memory[int(operand.space)][operand.index]; }
     int& Destination(Operand operand) {
         wrote = true;
-        return block[int(operand.space)][operand.index];
+        return memory[int(operand.space)][operand.index];
     }
 };
 
@@ -100,13 +100,13 @@ private:
     VariableStore& store = game.state.variables;
     Interpreter& interpreter;
 
-    int own = 0;      // number of steps that this interpreter has run in this frame
-    int given = 0;    // number of steps allowed until the next check
-    size_t slow = 0;  // estimated work of potentially slow steps since the clock was last checked
+    int stepsRun = 0;          // number of steps that this interpreter has run in this frame
+    int stepsGranted = 0;      // number of steps allowed until the next check
+    size_t uncheckedWork = 0;  // estimated work of potentially slow steps since the clock was last checked
     int64_t startMs = library::GetMillisecondTime();
-    int reports = CountReports();  // used to exclude the time for which an error report is open
+    int reportCount = CountReports();  // used to exclude the time for which an error report is open
 
-    void Count(int left, bool wrote);
+    void CountSteps(int stepsLeft, bool wrote);
     int StepsAllowed();
     bool MayContinue();
     bool MustYield(Cursor& cursor);
@@ -120,13 +120,13 @@ private:
 // script. Returns false if the program is quitting.
 bool Runner::MayContinue() {
     const int64_t now = library::GetMillisecondTime();
-    if (std::exchange(reports, CountReports()) != CountReports()) startMs = now;
+    if (std::exchange(reportCount, CountReports()) != CountReports()) startMs = now;
     if (now - scripts.lastPumpMs > PumpMs) {
         library::PumpMessages();
         scripts.lastPumpMs = now;
     }
     if (now - startMs > MaxFrameMs && game.run.start.testPlay &&
-        scripts.slow.insert(interpreter.calls.front().script->commands.get()).second)
+        scripts.reportedSlow.insert(interpreter.calls.front().script->commands.get()).second)
         Report(game,
                "The processing time of one frame is %d ms. Please try to keep the processing time of one frame under "
                "%d ms.",
@@ -137,41 +137,41 @@ bool Runner::MayContinue() {
 // Returns how many steps may run before the next check of the clock and the limits; 0 means yield until the next frame.
 int Runner::StepsAllowed() {
     if (!MayContinue()) return 0;
-    const int rest = std::max(FrameCommands - game.now.commandsRun, MinCommands - own);
-    if (rest <= 0)
+    const int remaining = std::max(MaxFrameCommands - game.now.commandsRun, MinCommands - stepsRun);
+    if (remaining <= 0)
         Report(game,
                "Processed per frame is greater than 5 000 000 pieces! The process may have entered an infinite loop.");
-    return given = std::clamp(rest, 0, StepsPerCheck);
+    return stepsGranted = std::clamp(remaining, 0, StepsPerCheck);
 }
 
-// Adds the steps run so far to the totals. `left` is the number of allowed steps that remain.
-void Runner::Count(int left, bool wrote) {
-    own += given - left;
-    game.now.commandsRun += given - left;
-    given = left;
+// Adds the steps run so far to the totals. `stepsLeft` is the number of allowed steps that remain.
+void Runner::CountSteps(int stepsLeft, bool wrote) {
+    stepsRun += stepsGranted - stepsLeft;
+    game.now.commandsRun += stepsGranted - stepsLeft;
+    stepsGranted = stepsLeft;
     if (wrote) game.state.people->refreshRequested = true;  // pages and parallel events recheck their conditions
 }
 
 // Returns whether the script must yield. Called before every step that jumps backwards or makes a call.
 [[gnu::always_inline]] inline bool Runner::MustYield(Cursor& cursor) {
-    if (cursor.left >= 0) [[likely]]
+    if (cursor.stepsLeft >= 0) [[likely]]
         return false;
     --cursor.at;
     cursor.SavePosition();
-    Count(cursor.left, cursor.wrote);
-    cursor.left = StepsAllowed();
+    CountSteps(cursor.stepsLeft, cursor.wrote);
+    cursor.stepsLeft = StepsAllowed();
     ++cursor.at;
-    return cursor.left == 0;
+    return cursor.stepsLeft == 0;
 }
 
 // Steps that process strings or look up variables can also be slow, so this checks the clock after enough of them.
 [[gnu::always_inline]] inline void Runner::CheckClock(Cursor& cursor, size_t bytes) {
-    constexpr size_t together = 1024;
-    slow += 1 + bytes / together;
-    if (slow < together) [[likely]]
+    constexpr size_t checkInterval = 1024;  // in steps; this many bytes count as another step
+    uncheckedWork += 1 + bytes / checkInterval;
+    if (uncheckedWork < checkInterval) [[likely]]
         return;
-    slow = 0;
-    if (!MayContinue()) cursor.left = -1;  // yield at the next jump
+    uncheckedWork = 0;
+    if (!MayContinue()) cursor.stepsLeft = -1;  // yield at the next jump
 }
 
 [[gnu::always_inline]] inline std::string_view Runner::Text(Cursor& cursor, Operand index, std::string& buffer) {
@@ -186,7 +186,7 @@ void Runner::Count(int left, bool wrote) {
     const bool wrap = step.target;
     const auto calculate = Operator(step.extra);
     if (calculate != Operator::Assign) a = varn::Calculate(calculate, a, b, store.random, wrap);
-    return varn::Calculate(Operator(step.how), to, a, store.random, wrap);
+    return varn::Calculate(Operator(step.mode), to, a, store.random, wrap);
 }
 
 // Returns false if the script is waiting or has ended, or if the game is quitting or returning to the title screen.
@@ -195,7 +195,8 @@ void Runner::Count(int left, bool wrote) {
     const CommandInfo& info = *FindCommand(Code(step.extra));
     CommandRun run(game, interpreter, (*call.script->commands)[size_t(call.Location().line)], info);
     info.run(run);
-    if (interpreter.wait.what != WaitFor::Nothing || !interpreter.Running() || !IsContinuing(game) || !MayContinue())
+    if (interpreter.wait.condition != WaitFor::Nothing || !interpreter.Running() || !IsContinuing(game) ||
+        !MayContinue())
         return false;
     UpdateScripts(game, interpreter);
     return true;
@@ -203,12 +204,12 @@ void Runner::Count(int left, bool wrote) {
 
 void Runner::Run() {
     if (!StepsAllowed()) return;
-    int* block[Spaces];
-    Cursor cursor{store, interpreter, scripts.scratch, block, given};
+    int* memory[AddressSpaces];
+    Cursor cursor{store, interpreter, scripts.scratch, memory, stepsGranted};
     cursor.ReloadPointers();
     for (;;) {
         const Step& step = *cursor.at++;
-        --cursor.left;
+        --cursor.stepsLeft;
         switch (step.opcode) {
             case Opcode::Set: cursor.Destination(step.to) = cursor.Value(step.a); break;
             case Opcode::Add:
@@ -278,7 +279,7 @@ void Runner::Run() {
             case Opcode::IfNotText: {
                 const std::string_view a = Text(cursor, step.a, scripts.leftText);
                 const std::string_view b = Text(cursor, step.b, scripts.rightText);
-                if (Holds(a, TextCompare(step.how), b) != (step.opcode == Opcode::IfText)) cursor.Jump(step);
+                if (Holds(a, TextCompare(step.mode), b) != (step.opcode == Opcode::IfText)) cursor.Jump(step);
                 CheckClock(cursor, a.size() + b.size());
                 break;
             }
@@ -295,20 +296,21 @@ void Runner::Run() {
                 cursor.Jump(step);
                 break;
             case Opcode::Loop: {
-                const int passes = cursor.Value(step.a);
-                cursor.loops[step.extra] = {passes < 0 ? Interpreter::Loop::Endless : std::max(passes - 1, 0), 0};
-                if (passes)
+                const int iterations = cursor.Value(step.a);
+                cursor.loops[step.extra] = {iterations < 0 ? Interpreter::Loop::Endless : std::max(iterations - 1, 0),
+                                            0};
+                if (iterations)
                     cursor.Destination(step.to) = 0;
                 else
                     cursor.Jump(step);
                 break;
             }
-            case Opcode::NextPass: {
+            case Opcode::NextIteration: {
                 Interpreter::Loop& loop = cursor.loops[step.extra];
                 if (!loop.left) break;
                 if (MustYield(cursor)) return;
                 --loop.left;
-                cursor.Destination(step.to) = loop.pass = SaturatingAdd(loop.pass, 1);
+                cursor.Destination(step.to) = loop.iteration = SaturatingAdd(loop.iteration, 1);
                 cursor.Jump(step);
                 break;
             }
@@ -318,14 +320,14 @@ void Runner::Run() {
                 const std::string_view from = Text(cursor, step.b, scripts.rightText);
                 cursor.SavePosition();
                 std::string& to = store.texts[step.target];
-                if (ReserveTextBytes(game, from.size())) PutText(to, TextPlacement(step.how), from);
+                if (ReserveTextBytes(game, from.size())) PutText(to, TextPlacement(step.mode), from);
                 CheckClock(cursor, to.size());
                 break;
             }
             case Opcode::Load:
                 cursor.SavePosition();
-                Count(cursor.left, cursor.wrote);  // the script may be reading the number of commands run
-                block[int(step.to.space)][step.to.index] = Variables(game).Number(VariableId(step.target));
+                CountSteps(cursor.stepsLeft, cursor.wrote);  // the script may be reading the number of commands run
+                memory[int(step.to.space)][step.to.index] = Variables(game).Number(VariableId(step.target));
                 break;
             case Opcode::Store:
                 cursor.SavePosition();
@@ -343,32 +345,32 @@ void Runner::Run() {
                     interpreter.CallCommonEvent(game, next.commonEvent, next.result);  // reports the error
                     break;
                 }
-                cursor.interpreter.Push(*(*cursor.interpreter.common)[size_t(next.commonEvent)], cursor.call->mapId,
-                                        cursor.call->eventId, next.result);
-                cursor.Enter();
+                cursor.interpreter.Push(*(*cursor.interpreter.usedCommonScripts)[size_t(next.commonEvent)],
+                                        cursor.call->mapId, cursor.call->eventId, next.result);
+                cursor.LoadInnermostCall();
                 break;
             }
             case Opcode::Return:
             case Opcode::End: {
                 const int number = step.opcode == Opcode::Return ? cursor.Value(step.a) : 0;
-                const bool common = cursor.script->commonEvent >= 0;
+                const bool wasCommonEvent = cursor.script->commonEvent >= 0;
                 if (cursor.call->result)
                     cursor.interpreter.EndCall(game, number, {});
                 else
                     cursor.interpreter.Pop();
-                if (!cursor.interpreter.Running()) return Count(cursor.left, cursor.wrote);
-                if (common)
-                    cursor.Enter();
+                if (!cursor.interpreter.Running()) return CountSteps(cursor.stepsLeft, cursor.wrote);
+                if (wasCommonEvent)
+                    cursor.LoadInnermostCall();
                 else
                     cursor.ReloadPointers();  // the caller may belong to another map event
                 break;
             }
             case Opcode::Command:
                 cursor.SavePosition();
-                Count(cursor.left, cursor.wrote);
+                CountSteps(cursor.stepsLeft, cursor.wrote);
                 if (!RunCommand(step)) return;
                 // The command may have jumped backwards.
-                if (cursor.left < 0 && !(cursor.left = StepsAllowed())) return;
+                if (cursor.stepsLeft < 0 && !(cursor.stepsLeft = StepsAllowed())) return;
                 cursor.ReloadPointers();
                 break;
         }
@@ -383,13 +385,13 @@ void Interpreter::RunFrame(Game& game) {
         if (wait.frames > 0) return;
     }
     const Interpreter* outer = std::exchange(game.now.scripts->running, this);
-    if (wait.what == WaitFor::Nothing || WaitIsOver(game, *this)) {
+    if (wait.condition == WaitFor::Nothing || WaitIsOver(game, *this)) {
         wait = {};
         UpdateScripts(game, *this);
         Runner runner(game, *this);
-        int left = main ? CountStarts(game) : 0;
-        if (main) game.now.scripts->reservedRan.clear();
-        while (Running() || (main && StartNext(game, left))) {
+        int candidatesLeft = main ? CountCandidates(game) : 0;
+        if (main) game.now.scripts->reservedStarted.clear();
+        while (Running() || (main && StartNext(game, candidatesLeft))) {
             runner.Run();
             if (Running() || !IsContinuing(game)) break;
             if (main) EndEvent(game);

@@ -17,15 +17,15 @@ namespace varn {
 struct Game;
 
 // The block of memory that holds a number. All blocks are indexed alike, so steps never branch on an operand's kind.
-enum class Space : uint8_t {
+enum class AddressSpace : uint8_t {
     Constant,  // Script::constants
     Store,     // VariableStore::numbers
     Event,     // self variables of the running map event
     Scratch,   // temporary values, e.g. the result of an earlier Load step
 };
-constexpr int Spaces = 4;
+constexpr int AddressSpaces = 4;
 struct Operand {
-    Space space = Space::Constant;
+    AddressSpace space = AddressSpace::Constant;
     uint32_t index = 0;
 };
 
@@ -45,7 +45,7 @@ enum class Opcode : uint8_t {
     SetProduct,
     SetQuotient,
     SetRemainder,
-    Calculate,  // to := to `how` (a `extra` b), where both are Operators; wraps around if `target` is 1
+    Calculate,  // to := to `mode` (a `extra` b), where both are Operators; wraps around if `target` is 1
     IfEqual,    // tests a = b; the next nine are analogous
     IfNotEqual,
     IfLess,
@@ -56,21 +56,21 @@ enum class Opcode : uint8_t {
     IfNoBits,
     IfNotAllBits,
     IfAnyBit,
-    IfText,      // compares strings `a` and `b` using the TextCompare `how`
+    IfText,      // compares strings `a` and `b` using the TextCompare `mode`
     IfNotText,   // continues with the next step if the comparison fails
     Switch,      // switches on a, using case table `target`
     SwitchText,  // switches on string `a`, using case table `target`
     Jump,        // jumps to `target`
     Loop,        // starts a loop of a iterations at indent `extra`, with counter `to`; `target` is just past the loop
-    NextPass,    // starts the next iteration of the loop at indent `extra`, whose body is at `target`
-    SetText,     // stores string `b` in string variable `target`, using the TextPlacement `how`
-    Return,      // returns a
-    Call,        // makes the call Script::calls[target]
+    NextIteration,  // starts the next iteration of the loop at indent `extra`, whose body is at `target`
+    SetText,        // stores string `b` in string variable `target`, using the TextPlacement `mode`
+    Return,         // returns a
+    Call,           // makes the call Script::calls[target]
 };
 
 struct Step {
     Opcode opcode = Opcode::End;
-    uint8_t how = 0;
+    uint8_t mode = 0;
     uint16_t extra = 0;
     uint32_t target = 0;
     Operand to, a, b;
@@ -119,8 +119,8 @@ struct ScriptCall {
 
 struct Script {
     CommandList commands;
-    int commonEvent = -1;  // the common event it belongs to; -1 for a page of a map event
-    int layout = 0;        // the variable store layout that it was compiled for
+    int commonEvent = -1;   // the common event it belongs to; -1 for a page of a map event
+    int layoutVersion = 0;  // the variable store layout that it was compiled for
     std::vector<Step> steps;
     std::vector<int> lines;  // index of each step's command, in ascending order
     std::vector<int> constants;
@@ -129,8 +129,8 @@ struct Script {
     std::vector<Cases<std::string>> textCases;
     std::vector<ScriptCall> calls;
     std::unordered_map<std::string, uint32_t> labels;  // the step after the first label with each name
-    size_t loops = 0;                                  // number of indent levels up to the deepest loop
-    size_t scratch = 0;                                // number of scratch slots that its steps need
+    size_t loopLevels = 0;                             // number of indent levels up to the deepest loop
+    size_t scratchSlots = 0;                           // number of scratch slots that its steps need
 
     const Step* At(uint32_t step) const { return steps.data() + step; }
     uint32_t StepOf(int line) const {  // returns the first step of that command or, if it has none, of a later one

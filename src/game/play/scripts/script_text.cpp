@@ -69,11 +69,11 @@ std::string_view BuildText(Game& game, const Interpreter::Call& call, const Scri
     return buffer;
 }
 
-std::string ExpandText(Game& game, const Interpreter::Call& call, std::string_view text, bool name) {
+std::string ExpandText(Game& game, const Interpreter::Call& call, std::string_view text, bool valueCodesOnly) {
     EscapeContext context = ContextOf(call);
-    context.valueCodesOnly = name;
+    context.valueCodesOnly = valueCodesOnly;
     const std::string expanded = ExpandEscapeCodes(game, text, context);
-    return name ? RestoreEscapeCodes(expanded) : expanded;
+    return valueCodesOnly ? RestoreEscapeCodes(expanded) : expanded;
 }
 
 std::string ExpandMessage(Game& game, const Interpreter::Call& call, std::string_view text) {

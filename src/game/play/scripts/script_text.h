@@ -20,29 +20,30 @@ ScriptText ParseText(std::string_view source);
 // them changes.
 std::string_view BuildText(Game& game, const Interpreter::Call& call, const ScriptText& text, std::string& buffer);
 
-// Expands the codes in a string that wasn't split at compile time. If `name` is set, formatting codes stay as written.
-std::string ExpandText(Game& game, const Interpreter::Call& call, std::string_view text, bool name = false);
+// Expands the codes in a string that wasn't split at compile time. If `valueCodesOnly` is set, formatting codes stay as
+// written.
+std::string ExpandText(Game& game, const Interpreter::Call& call, std::string_view text, bool valueCodesOnly = false);
 
 // Expands a message and adds the standard prefix and suffix. A first line such as "@5" sets the face and is removed.
 std::string ExpandMessage(Game& game, const Interpreter::Call& call, std::string_view text);
 
-enum class TextPlacement : uint8_t { Replace, Append, InFront };
+enum class TextPlacement : uint8_t { Replace, Append, Prepend };
 inline void PutText(std::string& to, TextPlacement placement, std::string_view text) {
     switch (placement) {
         case TextPlacement::Replace: to.assign(text); break;
         case TextPlacement::Append: to.append(text); break;
-        case TextPlacement::InFront: to.insert(0, text); break;
+        case TextPlacement::Prepend: to.insert(0, text); break;
     }
     if (to.size() > limits::ScriptText) TruncateText(to);
 }
 
-enum class TextCompare : uint8_t { Equal, NotEqual, Contains, ContainsNot, BeginsWith, EndsWith, Before, After };
+enum class TextCompare : uint8_t { Equal, NotEqual, Contains, DoesNotContain, BeginsWith, EndsWith, Before, After };
 [[gnu::always_inline]] constexpr bool Holds(std::string_view left, TextCompare compare, std::string_view right) {
     switch (compare) {
         case TextCompare::Equal: return left == right;
         case TextCompare::NotEqual: return left != right;
         case TextCompare::Contains: return left.find(right) != left.npos;
-        case TextCompare::ContainsNot: return left.find(right) == left.npos;
+        case TextCompare::DoesNotContain: return left.find(right) == left.npos;
         case TextCompare::BeginsWith: return left.starts_with(right);
         case TextCompare::EndsWith: return left.ends_with(right);
         case TextCompare::Before: return left < right;

@@ -39,17 +39,17 @@ struct Scripts {
         return running && running->Running() ? &running->calls.back() : nullptr;
     }
 
-    std::shared_ptr<const CommonScripts> common = std::make_shared<CommonScripts>();  // always up to date
+    std::shared_ptr<const CommonScripts> commonScripts = std::make_shared<CommonScripts>();  // always up to date
     std::vector<int> automatic;  // common events that start automatically and stop the hero
     std::unordered_map<const void*, std::shared_ptr<const Script>> pages;  // map event scripts, keyed by command list
-    size_t pagesKept = 64;                                                 // unused pages are evicted at this size
+    size_t pageLimit = 64;                                                 // unused pages are evicted at this size
 
-    int lastLayout = 0;  // last layout number given to the variable store; increases when its variables may have moved
+    int lastLayoutVersion = 0;  // of the variable store; increases when its variables may have moved
     std::vector<int> watchedVariables, watchedPictures;
-    std::unordered_set<const void*> slow;  // command lists already reported as too slow
-    int64_t lastPumpMs = 0;                // when window events were last processed
-    std::deque<CallArguments> reserved;    // queued common events; the main interpreter runs them once it is idle
-    std::vector<int> reservedRan;          // queued events started in this frame; each may start only once
+    std::unordered_set<const void*> reportedSlow;  // command lists
+    int64_t lastPumpMs = 0;                        // when window events were last processed
+    std::deque<CallArguments> reserved;  // queued common events; the main interpreter runs them once it is idle
+    std::vector<int> reservedStarted;    // queued events started in this frame; each may start only once
 
     std::vector<int> textFields;  // text fields that scripts have open
     int lastTextField = -1;       // the most recently opened one

@@ -39,9 +39,9 @@ using enum system_id::Text;
 
 // Returns the value at a path of member pointers and array indices.
 template <auto step, auto... rest>
-auto& Follow(auto& from) {
+auto& GetMember(auto& from) {
     if constexpr (sizeof...(rest) > 0)
-        return Follow<rest...>(Follow<step>(from));
+        return GetMember<rest...>(GetMember<step>(from));
     else if constexpr (std::is_member_pointer_v<decltype(step)>)
         return from.*step;
     else
@@ -51,15 +51,15 @@ auto& Follow(auto& from) {
 // Defines a variable backed by a field of the system state.
 template <auto... path>
 constexpr SystemVariable Plain(VariableId id, std::string_view name, void (*effect)(Game&, int) = nullptr) {
-    return {id, name, [](Game&, Saved& saved) { return int(Follow<path...>(saved.system)); },
+    return {id, name, [](Game&, Saved& saved) { return int(GetMember<path...>(saved.system)); },
             [](Saved& saved, int value) {
-                auto& place = Follow<path...>(saved.system);
-                using Number = std::remove_reference_t<decltype(place)>;
+                auto& field = GetMember<path...>(saved.system);
+                using Number = std::remove_reference_t<decltype(field)>;
                 if constexpr (sizeof(Number) == 2)
-                    place = Number(
+                    field = Number(
                         std::clamp<int>(value, std::numeric_limits<Number>::min(), std::numeric_limits<Number>::max()));
                 else
-                    place = Number(value);
+                    field = Number(value);
             },
             effect};
 }
@@ -70,11 +70,11 @@ constexpr SystemVariable Pixels(VariableId id, std::string_view name) {
 constexpr int MaxFontSize = 999;  // in pixels; the same limit as in formatting codes
 template <auto... path>
 constexpr SystemVariable ReadOnly(VariableId id, std::string_view name) {
-    return {id, name, [](Game&, Saved& saved) { return int(Follow<path...>(saved.system)); }, nullptr};
+    return {id, name, [](Game&, Saved& saved) { return int(GetMember<path...>(saved.system)); }, nullptr};
 }
 
 template <int slot, bool keyboard>
-constexpr SystemVariable KeyChoice(VariableId id, std::string_view name) {
+constexpr SystemVariable KeyConfigCode(VariableId id, std::string_view name) {
     return {id, name, [](Game&, Saved& saved) { return GetKeyConfig(saved.system, slot, keyboard); },
             [](Saved& saved, int code) { SetKeyConfig(saved.system, code, slot, keyboard); },
             [](Game& game, int code) { ReportWrongKeyCode(game, code, keyboard); }};
@@ -127,18 +127,19 @@ constexpr SystemVariable BackdropNumber(VariableId id, std::string_view name) {
 // Defines a variable for the map position of the screen's top-left pixel.
 template <MapAxis Map::*axis, int (StartValues::*viewPixels)() const>
 constexpr SystemVariable MapScroll(VariableId id, std::string_view name) {
-    return {id, name, [](Game&, Saved& saved) { return (saved.map.*axis).display / 4; },
-            [](Saved& saved, int pixels) { (saved.map.*axis).display = Saturate(int64_t{pixels} * 4); },
+    return {id, name, [](Game&, Saved& saved) { return (saved.map.*axis).viewPosition / 4; },
+            [](Saved& saved, int pixels) { (saved.map.*axis).viewPosition = Saturate(int64_t{pixels} * 4); },
             [](Game& game, int) {
                 MapAxis& view = game.state.map.*axis;
-                view.display = KeepOnMap(view, view.display, game.run.start.tileSize, (game.run.start.*viewPixels)());
+                view.viewPosition =
+                    KeepOnMap(view, view.viewPosition, game.run.start.tileSize, (game.run.start.*viewPixels)());
             }};
 }
 
 // Writing -1 restores the value that the field has at the start of a game.
-template <int16_t State::*place>
+template <int16_t State::*member>
 void ApplyDefault(Game& game, int chosen) {
-    if (chosen == -1) game.state.system.*place = State(game.run.start, game.data.basic).*place;
+    if (chosen == -1) game.state.system.*member = State(game.run.start, game.data.basic).*member;
 }
 
 void MoveMouse(Game& game, int x, int y) {
@@ -181,7 +182,7 @@ constexpr SystemVariable Table[] = {
     Plain<&State::textShadow>(TextShadow, "text shadow").Within(0, MaxFontSize),
     Plain<&State::choiceCursorBlend>(ChoiceCursorBlend, "choice cursor blend mode").Within(0, 3),
     Plain<&State::rubySize>(RubySize, "ruby size").Within(1, MaxFontSize),
-    ReadOnly<&State::holdsSave>(HoldsSave, "is a saved game"),
+    ReadOnly<&State::isSavedGame>(IsSavedGame, "is a saved game"),
     Plain<&State::saveSlot>(SaveSlot, "save slot"),
     Pixels<&State::choiceMargin, 0>(ChoiceMarginX, "choice margin x"),
     Pixels<&State::choiceMargin, 1>(ChoiceMarginY, "choice margin y"),
@@ -218,24 +219,24 @@ constexpr SystemVariable Table[] = {
      }},
     Pixels<&State::characterShiftY>(CharacterShiftY, "character y offset"),
     Plain<&State::immediateMoveRoute>(ImmediateRoutes, "forced routes start immediately"),
-    KeyChoice<0, true>(ConfirmKeyCode, "confirm key"),
-    KeyChoice<1, true>(CancelKeyCode, "cancel key"),
-    KeyChoice<2, true>(SubKeyCode, "sub key"),
-    KeyChoice<0, false>(ConfirmButtonCode, "confirm button"),
-    KeyChoice<1, false>(CancelButtonCode, "cancel button"),
-    KeyChoice<2, false>(SubButtonCode, "sub button"),
+    KeyConfigCode<0, true>(ConfirmKeyCode, "confirm key"),
+    KeyConfigCode<1, true>(CancelKeyCode, "cancel key"),
+    KeyConfigCode<2, true>(SubKeyCode, "sub key"),
+    KeyConfigCode<0, false>(ConfirmButtonCode, "confirm button"),
+    KeyConfigCode<1, false>(CancelButtonCode, "cancel button"),
+    KeyConfigCode<2, false>(SubButtonCode, "sub button"),
     Plain<&State::confirmRepeat>(ConfirmRepeats, "WaitInput accepts confirm repeats"),
     Plain<&State::cancelRepeat>(CancelRepeats, "WaitInput accepts cancel repeats"),
     BackdropNumber<&State::fog>(FogNumber, "fog number"),
-    Pixels<&State::fog, &BackdropSettings::x>(FogDriftX, "fog drift x"),
-    Pixels<&State::fog, &BackdropSettings::y>(FogDriftY, "fog drift y"),
+    Pixels<&State::fog, &BackdropSettings::driftX>(FogDriftX, "fog drift x"),
+    Pixels<&State::fog, &BackdropSettings::driftY>(FogDriftY, "fog drift y"),
     Plain<&State::fog, &BackdropSettings::blend>(FogBlend, "fog blend mode"),
     Plain<&State::fog, &BackdropSettings::opacity>(FogOpacity, "fog opacity"),
     BackdropNumber<&State::panorama>(PanoramaNumber, "panorama number"),
-    Pixels<&State::panorama, &BackdropSettings::x>(PanoramaDriftX, "panorama drift x"),
-    Pixels<&State::panorama, &BackdropSettings::y>(PanoramaDriftY, "panorama drift y"),
-    Pixels<&State::panorama, &BackdropSettings::follow>(PanoramaFollow, "panorama follow rate"),
-    Pixels<&State::fog, &BackdropSettings::follow>(FogFollow, "fog follow rate"),
+    Pixels<&State::panorama, &BackdropSettings::driftX>(PanoramaDriftX, "panorama drift x"),
+    Pixels<&State::panorama, &BackdropSettings::driftY>(PanoramaDriftY, "panorama drift y"),
+    Pixels<&State::panorama, &BackdropSettings::followRate>(PanoramaFollow, "panorama follow rate"),
+    Pixels<&State::fog, &BackdropSettings::followRate>(FogFollow, "fog follow rate"),
     {MouseX, "mouse x", [](Game& game, Saved&) { return game.input.mouseX; }, [](Saved&, int) {},
      [](Game& game, int x) { MoveMouse(game, x, game.input.mouseY); }},
     {MouseY, "mouse y", [](Game& game, Saved&) { return game.input.mouseY; }, [](Saved&, int) {},
@@ -305,12 +306,12 @@ constexpr SystemVariable Table[] = {
      [](Saved&, int) {}, [](Game&, int percent) { SetWindowScale(std::max(percent, 1) / 100.0); }},
     {WindowModeNumber, "window mode", [](Game&, Saved&) { return int(GetWindowMode()); }, [](Saved&, int) {},
      [](Game& game, int mode) { SetWindowMode(game, WindowMode(std::clamp(mode, int(Framed), int(FullScreen)))); }},
-    Plain<&State::drawTopLimit>(DrawnWhenZoomedOut, "draw a wider area when zoomed out"),
+    Plain<&State::drawsWiderWhenZoomedOut>(DrawsWiderWhenZoomedOut, "draw a wider area when zoomed out"),
     ReadOnly<&State::httpStatus>(HttpStatus, "HTTP status of the last download"),
     {ShownLanguage, "language", [](Game&, Saved& saved) { return saved.system.language; },
      [](Saved& saved, int value) { saved.system.language = value == -1 ? -1 : std::clamp(value, 0, 1); },
      [](Game& game, int language) {  // -1 selects the game's initial language
-         SetLanguage(language == -1 ? game.data.basic.FirstLanguage() : LanguageOf(language));
+         SetLanguage(language == -1 ? game.data.basic.InitialLanguage() : LanguageOf(language));
      }},
     OfStart<&StartValues::screenScale>(ScreenScale, "screen scale"),
     {MouseLockable, "mouse lock allowed", [](Game& game, Saved&) { return int(game.run.mouse.allowed); },
@@ -352,7 +353,7 @@ constexpr SystemText CharacterImage(std::string_view name) {
 template <BackdropSettings State::*backdrop>
 constexpr SystemText BackdropImage(VariableId id, std::string_view name) {
     return {id, name, [](Game&, Saved& saved) { return (saved.system.*backdrop).image; },
-            [](Saved& saved, std::string_view image) { DescribeBackdrop(saved.system.*backdrop, image); }};
+            [](Saved& saved, std::string_view image) { ParseBackdrop(saved.system.*backdrop, image); }};
 }
 template <size_t slot>
 constexpr SystemText FontFace(VariableId id, std::string_view name) {
@@ -389,9 +390,9 @@ std::string DescribeRunningCalls(const Game& game) {
 
 // Returns the data folder relative to the game folder, which is how scripts refer to files.
 std::string DataFolderName(const Game& game) {
-    const std::string home = GamePath();
+    const std::string gameFolder = GamePath();
     const std::string& folder = game.run.start.dataFolder;
-    return folder.starts_with(home) ? folder.substr(home.size()) : folder;
+    return folder.starts_with(gameFolder) ? folder.substr(gameFolder.size()) : folder;
 }
 
 std::string DateAndTime() {
@@ -487,8 +488,8 @@ std::span<const SystemText> SystemTexts() { return Texts; }
 void ClampSystemVariables(Game& game, SavedGame& saved) {
     for (const SystemVariable& variable : Table) {
         if (!variable.write) continue;
-        const int value = variable.read(game, saved), cut = std::clamp(value, variable.lowest, variable.highest);
-        if (cut != value) variable.write(saved, cut);
+        const int value = variable.read(game, saved), clamped = std::clamp(value, variable.lowest, variable.highest);
+        if (clamped != value) variable.write(saved, clamped);
     }
 }
 const SystemVariable* FindSystemVariable(VariableId id) { return Find(Table, id); }

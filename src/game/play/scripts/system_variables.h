@@ -22,10 +22,10 @@ struct SystemVariable {
     int lowest = std::numeric_limits<int>::min(), highest = std::numeric_limits<int>::max();  // writes are clamped
 
     constexpr SystemVariable Within(int least, int most) const {
-        SystemVariable cut = *this;
-        cut.lowest = least;
-        cut.highest = most;
-        return cut;
+        SystemVariable clamped = *this;
+        clamped.lowest = least;
+        clamped.highest = most;
+        return clamped;
     }
 };
 struct SystemText {

@@ -32,7 +32,7 @@ size_t BytesOf(const SavedGame& state) {
     return bytes;
 }
 
-size_t CountAll(const Game& game) {
+size_t CountAllBytes(const Game& game) {
     size_t bytes = BytesOf(game.state) + BytesOf(game.now.user) + BytesOf(game.now.system);
     for (const CallArguments& arguments : game.now.scripts->reserved) bytes += BytesOf(arguments.texts);
     for (const auto& [path, saved] : game.now.saves)
@@ -49,10 +49,10 @@ size_t TextBytesOf(const PictureRecord& picture) {
     return bytes;
 }
 
-bool CountTexts(Game& game, size_t bytes) {
-    size_t& room = game.now.scripts->textBudget;
-    room = limits::AllTexts - std::min(CountAll(game), limits::AllTexts);
-    if (bytes <= room) return ReserveTextBytes(game, bytes);
+bool RecountAndReserve(Game& game, size_t bytes) {
+    size_t& budget = game.now.scripts->textBudget;
+    budget = limits::AllTexts - std::min(CountAllBytes(game), limits::AllTexts);
+    if (bytes <= budget) return ReserveTextBytes(game, bytes);
     Report(game, "The total size of all strings would exceed %d MB. The following command's string was not stored.",
            limits::AllTexts >> 20);
     return false;

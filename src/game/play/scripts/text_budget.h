@@ -12,13 +12,13 @@ struct PictureRecord;
 
 size_t TextBytesOf(const PictureRecord& picture);  // includes the strings of its delayed commands
 
-bool CountTexts(Game& game, size_t bytes);  // the slow path of ReserveTextBytes: recounts all strings
+bool RecountAndReserve(Game& game, size_t bytes);  // the slow path of ReserveTextBytes: recounts all strings
 
 // Call this before storing `bytes` bytes of strings. Reports an error and returns false if they exceed the limit.
 inline bool ReserveTextBytes(Game& game, size_t bytes) {
-    size_t& room = game.now.scripts->textBudget;
-    if (bytes > room) return CountTexts(game, bytes);
-    room -= bytes;
+    size_t& budget = game.now.scripts->textBudget;
+    if (bytes > budget) return RecountAndReserve(game, bytes);
+    budget -= bytes;
     return true;
 }
 

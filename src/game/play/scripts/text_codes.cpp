@@ -40,7 +40,7 @@ consteval Text Unclosed(std::string_view code) {
     return Text(text.data());
 }
 
-consteval TextCode InPlace(std::string_view text, std::string_view name, TextValue value, int first = 0) {
+consteval TextCode Substitution(std::string_view text, std::string_view name, TextValue value, int first = 0) {
     return {text, Unclosed(name), value, first};
 }
 consteval TextCode Number(Token token, std::string_view name, int low, int high) {
@@ -51,16 +51,16 @@ consteval TextCode Plain(Token token) { return {FormOf(token).code, {}, TextValu
 
 constexpr TextCode Codes[] = {
     {"\\v[", "ERROR: Cannot find \\v[ of ]", TextValue::Number, VariableIds},
-    InPlace("\\v?[", "\\v?", TextValue::Number, VariableIds),
-    InPlace("\\s[", "\\s", TextValue::Text, TextIds),
-    InPlace("\\self[", "\\self", TextValue::EventSelf),
-    InPlace("\\cself[", "\\cself", TextValue::CommonSelf),
-    InPlace("\\sys[", "\\sys", TextValue::Number, SystemVariableIds),
-    InPlace("\\sysS[", "\\sysS", TextValue::Text, SystemTextIds),
-    InPlace("\\udb[", "\\?db", TextValue::Cell, Database::User),
-    InPlace("\\cdb[", "\\?db", TextValue::Cell, Database::Changeable),
-    InPlace("\\sdb[", "\\?db", TextValue::Cell, Database::System),
-    InPlace("\\pic[", "\\pic[", TextValue::PictureText),
+    Substitution("\\v?[", "\\v?", TextValue::Number, VariableIds),
+    Substitution("\\s[", "\\s", TextValue::Text, TextIds),
+    Substitution("\\self[", "\\self", TextValue::EventSelf),
+    Substitution("\\cself[", "\\cself", TextValue::CommonSelf),
+    Substitution("\\sys[", "\\sys", TextValue::Number, SystemVariableIds),
+    Substitution("\\sysS[", "\\sysS", TextValue::Text, SystemTextIds),
+    Substitution("\\udb[", "\\?db", TextValue::Cell, Database::User),
+    Substitution("\\cdb[", "\\?db", TextValue::Cell, Database::Changeable),
+    Substitution("\\sdb[", "\\?db", TextValue::Cell, Database::System),
+    Substitution("\\pic[", "\\pic[", TextValue::PictureText),
 
     Plain(Token::Backslash),
     Number(Token::Color, "\\c", 0, 9999),
@@ -119,10 +119,10 @@ const TextCode* FindCode(std::string_view text) {
     }
     if (text[0] != '\\') return nullptr;
     // If some code starts with the same letter, as with "\a", the backslash is left unchanged.
-    const bool begins = text.size() > 1 && std::ranges::any_of(Codes, [text](const TextCode& code) {
-                            return code.text[0] == '\\' && code.text[1] == text[1];
-                        });
-    return begins ? nullptr : &LoneBackslash;
+    const bool startsAnyCode = text.size() > 1 && std::ranges::any_of(Codes, [text](const TextCode& code) {
+                                   return code.text[0] == '\\' && code.text[1] == text[1];
+                               });
+    return startsAnyCode ? nullptr : &LoneBackslash;
 }
 
 // Returns the id to pass to AppendValue. `set` is the code's third character, which selects the spare set in "\v1[".
@@ -152,15 +152,15 @@ std::vector<FoundCode> FindEscapeCodes(std::string_view text, bool valueCodesOnl
 }
 
 // A string that grows at the front, because codes are expanded from last to first.
-class Suffix {
+class PrependBuffer {
 public:
     std::string_view View() const { return std::string_view(buffer).substr(start); }
-    void Drop(size_t count) { start += count; }
+    void RemovePrefix(size_t count) { start += count; }
     void Prepend(std::string_view text) {
         if (text.size() > start) {
-            const size_t room = text.size() + View().size() + 64;
-            buffer.insert(0, room, '\0');
-            start += room;
+            const size_t growth = text.size() + View().size() + 64;
+            buffer.insert(0, growth, '\0');
+            start += growth;
         }
         start -= text.size();
         text.copy(buffer.data() + start, text.size());
@@ -185,7 +185,7 @@ private:
     std::string ExpandOnce(std::string_view text) {
         const std::vector<FoundCode> codes = FindEscapeCodes(text, context.valueCodesOnly);
         if (codes.empty()) return std::string(text);
-        Suffix result;
+        PrependBuffer result;
         // Expand from last to first, because a code can appear in the argument of another.
         for (size_t i = codes.size(), end = text.size(); i-- > 0; end = codes[i].position) {
             result.Prepend(text.substr(codes[i].position, end - codes[i].position));
@@ -196,9 +196,9 @@ private:
     }
 
     // Expands the code at the start of `text`.
-    void Replace(const TextCode& code, Suffix& text) {
+    void Replace(const TextCode& code, PrependBuffer& text) {
         if (!code.HasArgument()) {
-            text.Drop(code.text.size());
+            text.RemovePrefix(code.text.size());
             if (&code != &CarriageReturn) text.Prepend(MakeToken(code.form, 0));
             return;
         }
@@ -218,7 +218,7 @@ private:
             if (!CheckNumber(code, number)) close = 1;
             result = MakeToken(code.form, number);
         }
-        text.Drop(close + 1);
+        text.RemovePrefix(close + 1);
         text.Prepend(result);
     }
 
@@ -268,7 +268,7 @@ private:
         if (count == 3 && !database[type].IsText(field))
             return std::to_string(GetNumber(database, {type, entry, field}));
         insertedTexts = true;
-        return count == 2 ? GetEntryName(NameDatabases(game), database, type, entry)
+        return count == 2 ? GetEntryName(GetNameDatabases(game), database, type, entry)
                           : GetText(database, {type, entry, field});
     }
 
@@ -323,9 +323,9 @@ void AppendValue(Game& game, const EscapeContext& context, TextValue value, int 
 std::optional<VariableCode> FindVariableCode(std::string_view text) {
     const TextCode* code = FindCode(text);
     if (!code || code->value < TextValue::Number || code->value > TextValue::CommonSelf) return {};
-    constexpr size_t mostDigits = 5;
+    constexpr size_t maxDigits = 5;
     const size_t open = code->text.size(), close = text.find(']', open);
-    if (close == text.npos || close == open || close > open + mostDigits) return {};
+    if (close == text.npos || close == open || close > open + maxDigits) return {};
     int number = 0;
     const auto [end, error] = std::from_chars(text.data() + open, text.data() + close, number);
     if (error != std::errc() || end != text.data() + close || number < 0) return {};

@@ -11,28 +11,28 @@
 
 namespace varn {
 
-int Interpreter::CountStarts(const Game& game) const {
+int Interpreter::CountCandidates(const Game& game) const {
     return int(game.now.scripts->automatic.size() + game.state.people->events.size());
 }
 
-bool Interpreter::StartNext(Game& game, int& left) {
+bool Interpreter::StartNext(Game& game, int& candidatesLeft) {
     const auto startCommon = [&](int id) {
         Start(game, game.data.commonEvents[size_t(id)].commands, game.state.map.id, -1, id);
     };
     auto& reserved = game.now.scripts->reserved;
-    auto& ran = game.now.scripts->reservedRan;
-    if (!reserved.empty() && std::ranges::find(ran, reserved.front().commonEvent) == ran.end()) {
+    auto& started = game.now.scripts->reservedStarted;
+    if (!reserved.empty() && std::ranges::find(started, reserved.front().commonEvent) == started.end()) {
         const CallArguments arguments = std::move(reserved.front());
         reserved.pop_front();
-        ran.push_back(arguments.commonEvent);
+        started.push_back(arguments.commonEvent);
         startCommon(arguments.commonEvent);
         arguments.Store(game);
         return true;
     }
     const auto& automatic = game.now.scripts->automatic;
     auto& events = game.state.people->events;
-    while (left > 0 && automatic.size() + events.size() > 0) {
-        --left;
+    while (candidatesLeft > 0 && automatic.size() + events.size() > 0) {
+        --candidatesLeft;
         lastChecked = (lastChecked + 1) % int(automatic.size() + events.size());
         const size_t next = size_t(lastChecked);
         if (next >= automatic.size()) {

@@ -39,38 +39,40 @@ bool MoviePlays(const PictureRecord* picture) {
 
 // A pending transfer interrupts the running transition to start its own, so wait for that too unless it is instant.
 bool TransitionsAreOver(const Game& game) {
-    const bool another = game.now.transfer && game.now.transfer->transition && game.state.system.transitionFrames > 0;
-    return !another && !game.now.screen.transition.Running();
+    const bool transitionPending =
+        game.now.transfer && game.now.transfer->transition && game.state.system.transitionFrames > 0;
+    return !transitionPending && !game.now.screen.transition.Running();
 }
 
 }  // namespace
 
-bool IsOver(Game& game, WaitFor thing, int a, int b) {
+bool IsOver(Game& game, WaitFor condition, int a, int b) {
     const SystemState& system = game.state.system;
     Pictures& pictures = *game.state.pictures;
     const SoundManager& sound = *game.sound;
-    switch (thing) {
+    switch (condition) {
         case WaitFor::Route: return !RouteRuns(game.state, a);
         case WaitFor::Pictures:
             if (a == Keep && b == Keep) return std::ranges::none_of(pictures.pictures, &PictureRecord::IsMoving);
             return std::ranges::none_of(pictures.Range(a, b == Keep ? a : b), &PictureRecord::IsMoving);
         case WaitFor::Scroll: return !game.state.map.IsScrolling();
         case WaitFor::ScreenColor:
-            return (a == FlashColor || system.tone.time.left < 0) && (a == ToneColor || system.flash.time.left <= 0);
+            return (a == FlashColor || system.tone.time.remaining < 0) &&
+                   (a == ToneColor || system.flash.time.remaining <= 0);
         case WaitFor::Transition: return !game.now.screen.transition.Running();
         case WaitFor::SoundEffects: return sound.CountEffects(a == Keep ? -1 : a) == 0;
         case WaitFor::Windows: return !game.now.dialogue.IsOpen();
         case WaitFor::Download: return !IsDownloading(game);
         case WaitFor::Movie: return !MoviePlays(pictures.Find(a));
         case WaitFor::MusicFade: return !sound.IsFading(SoundManager::Music) && !sound.IsFading(SoundManager::Ambience);
-        case WaitFor::Zoom: return game.state.map.zoom.time.left <= 0;
+        case WaitFor::Zoom: return game.state.map.zoom.time.remaining <= 0;
         default: return true;
     }
 }
 
 bool WaitIsOver(Game& game, Interpreter& interpreter) {
-    const auto [what, frames, a, b] = interpreter.wait;
-    switch (what) {
+    const auto [condition, frames, a, b] = interpreter.wait;
+    switch (condition) {
         case WaitFor::Frames: return frames <= 0;
         case WaitFor::Message: return IsAnswered(game.now.dialogue.message.request, a);
         case WaitFor::Choice:
@@ -84,7 +86,7 @@ bool WaitIsOver(Game& game, Interpreter& interpreter) {
         case WaitFor::FailedLoad:
             if (a) Variables(game).Put(a, 0);
             return true;
-        default: return IsOver(game, what, a, b);
+        default: return IsOver(game, condition, a, b);
     }
 }
 

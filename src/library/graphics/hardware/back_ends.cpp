@@ -29,9 +29,9 @@ static constexpr BackEnd Shared = {
     .fill = Fill,
     .filterTexture = FilterTexture,
 
-    .setScreen = SetScreen,
+    .setRenderTarget = SetRenderTarget,
     .setArea = SetArea,
-    .setSecondTexture = SetSecondTexture,
+    .updateDrawSettings = UpdateDrawSettings,
 
     .drawPlain = DrawPlain,
     .drawImage = DrawImage,
@@ -61,10 +61,10 @@ static void DrawRotatedOld(Texture& texture, Ink ink, const Rotation& rotation) 
     // Align texels with screen pixels. An image with an odd width or height rotates about the centre of a pixel.
     const auto [width, height] = texture.size;
     const bool oddWidth = width % 2, oddHeight = height % 2;
-    Placing placing = {at, {float(width) * .5f, float(height) * .5f}};
-    if (oddWidth || oddHeight) placing.centre = {at.x + .5f, at.y + .5f};
-    if (oddWidth != oddHeight) (oddWidth ? placing.half.y : placing.half.x) -= .5f;
-    DrawRotated(texture, ink, rotation, placing);
+    PixelAlignment alignment = {at, {float(width) * .5f, float(height) * .5f}};
+    if (oddWidth || oddHeight) alignment.centre = {at.x + .5f, at.y + .5f};
+    if (oddWidth != oddHeight) (oddWidth ? alignment.pivot.y : alignment.pivot.x) -= .5f;
+    DrawRotated(texture, ink, rotation, alignment);
 }
 
 template <bool old>

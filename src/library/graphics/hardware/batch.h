@@ -13,7 +13,7 @@ namespace library::hardware {
 const gpu::Surface& GetDrawTarget();
 gpu::Texture* GetScreenTexture();  // returns the draw screen's texture, regardless of the current target
 bool IsDrawnOn(const gpu::Texture* texture);
-Point GetDrawCorner();
+Point GetDrawOrigin();
 gpu::Texture* GetMaskTexture();  // returns null if there is no mask
 // Returns the depth buffer of `texture`, or of the draw screen if that is null. Returns null if there is no depth
 // buffer or it is multisampled.
@@ -48,7 +48,7 @@ public:
     // or the second texture is in pieces.
     const DeviceImage* Bind(Texture& texture, Ink ink) {
         const DeviceImage* image = texture.image->onDevice.get();
-        const bool continues = source && image->texture.get() == source && !((InkBits(ink) ^ kind) & fixed);
+        const bool continues = source && image->texture.get() == source && !((InkBits(ink) ^ inkBits) & fixedInkBits);
         return continues ? image : BindAnother(texture, ink);
     }
     const DeviceImage* Begin(const Layer& layer);
@@ -58,14 +58,14 @@ public:
     void End() { source = nullptr; }    // call when the state needed by the next quads may have changed
 
     // Returns the ink's opacity and tint in the format of Quad::color.
-    uint32_t ColorOf(Ink ink) const { return uint32_t(InkBits(ink) >> 8) | minColor; }
+    uint32_t ColorOf(Ink ink) const { return uint32_t(InkBits(ink) >> 8) | forcedOpacity; }
 
     // Adds a rectangle, clipped to the draw area. Its sides may be reversed.
     void AddRectangle(const RectF& destination, const RectF& part, uint32_t color) const {
         IsInside(destination) ? AddInside(destination, part, color) : AddClipped(destination, part, color);
     }
     void AddInside(const RectF& destination, const RectF& part, uint32_t color) const {
-        AddUpright(destination, part, color, quadKind);
+        AddAxisAligned(destination, part, color, quadKind);
     }
     bool IsInside(const RectF& destination) const {  // returns false if any sides are reversed
         return area.left <= destination.left && destination.left <= destination.right &&
@@ -81,20 +81,20 @@ public:
 
 private:
     const DeviceImage* BindAnother(Texture& texture, Ink ink);
-    bool Accepts(const gpu::Texture* wanted, uint64_t ink) {
+    bool TryJoin(const gpu::Texture* wanted, uint64_t ink) {
         if (wanted != source) return false;
-        const uint64_t difference = (ink ^ kind) & fixed;
-        if (difference && difference == addingBits) kind ^= addingBits, quadKind ^= Quad::Added;
-        return !difference || difference == addingBits;
+        const uint64_t difference = (ink ^ inkBits) & fixedInkBits;
+        if (difference && difference == additiveBits) inkBits ^= additiveBits, quadKind ^= Quad::Additive;
+        return !difference || difference == additiveBits;
     }
     void Begin(gpu::Texture* wanted, Ink ink, bool interpolated = false, const DeviceImage* image = nullptr,
                const Layer* layer = nullptr);
     [[gnu::cold]] void AddClipped(RectF destination, RectF part, uint32_t color) const;
 
-    const gpu::Texture* source = nullptr;  // null if the next draw must start a new batch
-    uint64_t kind = 0, fixed = 0;          // the batch's ink, and a mask of the bits that its draws must share
-    uint64_t addingBits = 0;               // if Mix and Add can share the batch, the bits in which their inks differ
-    uint32_t minColor = 0;                 // forces full opacity for Blend::Copy
+    const gpu::Texture* source = nullptr;    // null if the next draw must start a new batch
+    uint64_t inkBits = 0, fixedInkBits = 0;  // the batch's ink, and a mask of the bits that its draws must share
+    uint64_t additiveBits = 0;               // if Mix and Add can share the batch, the bits in which their inks differ
+    uint32_t forcedOpacity = 0;              // 255 for Blend::Copy, otherwise 0
     uint32_t quadKind = 0;
 };
 extern Batch batch;

@@ -16,14 +16,14 @@ struct BlendRow {
         Faded,  // fades to white as alpha decreases
         Inverse,
         Quadruple,
-        Strong,  // the last three are Plain, Inverse and Quadruple with the colour multiplied by the opacity
-        StrongInverse,
-        StrongQuadruple,
+        OpacityScaled,  // the last three are Plain, Inverse and Quadruple with the colour multiplied by the opacity
+        OpacityScaledInverse,
+        OpacityScaledQuadruple,
     } family = Plain;
     // Discards fully transparent pixels. With premultiplied alpha, a pixel with colour but zero alpha still adds light.
     bool discards = true;
     // The colour that fog fades to. Black and white are the neutral colours of additive and multiplicative blending.
-    enum Fog : uint8_t { OwnColor, Black, White } fog = OwnColor;
+    enum Fog : uint8_t { FogColor, Black, White } fog = FogColor;
 };
 
 namespace blend_rows {
@@ -36,8 +36,8 @@ constexpr platform::gpu::BlendState On(Factor source, Factor target, Factor sour
 }
 constexpr platform::gpu::BlendState Mixed = On(SourceAlpha, InverseSourceAlpha, SourceAlpha, InverseSourceAlpha),
                                     Added = On(SourceAlpha, One, SourceAlpha, One),
-                                    Inverted = On(InverseTargetColor, Zero, InverseTargetAlpha, Zero),
-                                    Covered = On(One, InverseSourceAlpha, One, InverseSourceAlpha),
+                                    Reversed = On(InverseTargetColor, Zero, InverseTargetAlpha, Zero),
+                                    PremultipliedMix = On(One, InverseSourceAlpha, One, InverseSourceAlpha),
                                     Summed = On(One, One, One, One);
 }  // namespace blend_rows
 
@@ -48,30 +48,30 @@ inline constexpr std::array<BlendRow, 32> BlendRows = [] {
         {{}},                                                                                     // Copy
         {Mixed},                                                                                  // Mix
         {Added, Row::Plain, true, Row::Black},                                                    // Add
-        {Inverted},                                                                               // 3
+        {Reversed},                                                                               // 3
         {On(Zero, SourceColor, Zero, SourceAlpha), Row::Plain, true, Row::White},                 // Multiply
         {Added, Row::Plain, true, Row::Black},                                                    // 5
         {{}},                                                                                     // 6
         {{}},                                                                                     // 7
         {On(Zero, One, Zero, One), Row::Plain, false},                                            // Nothing
-        {Inverted, Row::Plain, false},                                                            // Reverse
+        {Reversed, Row::Plain, false},                                                            // Reverse
         {Mixed, Row::Inverse},                                                                    // Inverted
         {On(Zero, SourceColor, Zero, SourceAlpha), Row::Faded, true, Row::White},                 // Fade
         {Mixed, Row::Quadruple},                                                                  // Mix4
         {Added, Row::Quadruple, true, Row::Black},                                                // Add4
         {On(One, Zero, One, Zero), Row::Plain, false},                                            // Replace
-        {Covered, Row::Plain, false},                                                             // Glow
+        {PremultipliedMix, Row::Plain, false},                                                    // Glow
         {On(SourceAlpha, One, SourceAlpha, One, ReverseSubtract), Row::Plain, true, Row::Black},  // Subtract
-        {Covered, Row::Strong, false},                                                            // MixPremultiplied
-        {Summed, Row::Strong, false, Row::Black},                                                 // AddPremultiplied
-        {On(One, One, One, One, ReverseSubtract), Row::Strong, false, Row::Black},        // SubtractPremultiplied
-        {Covered, Row::StrongInverse},                                                    // InvertedPremultiplied
-        {Covered, Row::StrongQuadruple, false},                                           // Mix4Premultiplied
-        {Summed, Row::StrongQuadruple, false, Row::Black},                                // Add4Premultiplied
-        {On(Zero, Zero, Zero, Zero), Row::Plain, false},                                  // Erase
-        {Covered, Row::Plain, false},                                                     // 24
-        {On(One, One, Zero, One), Row::Plain, false, Row::Black},                         // AddColor
-        {On(TargetColor, InverseSourceAlpha, Zero, One), Row::Plain, false, Row::White},  // MultiplyColor
+        {PremultipliedMix, Row::OpacityScaled, false},                                            // MixPremultiplied
+        {Summed, Row::OpacityScaled, false, Row::Black},                                          // AddPremultiplied
+        {On(One, One, One, One, ReverseSubtract), Row::OpacityScaled, false, Row::Black},  // SubtractPremultiplied
+        {PremultipliedMix, Row::OpacityScaledInverse},                                     // InvertedPremultiplied
+        {PremultipliedMix, Row::OpacityScaledQuadruple, false},                            // Mix4Premultiplied
+        {Summed, Row::OpacityScaledQuadruple, false, Row::Black},                          // Add4Premultiplied
+        {On(Zero, Zero, Zero, Zero), Row::Plain, false},                                   // Erase
+        {PremultipliedMix, Row::Plain, false},                                             // 24
+        {On(One, One, Zero, One), Row::Plain, false, Row::Black},                          // AddColor
+        {On(TargetColor, InverseSourceAlpha, Zero, One), Row::Plain, false, Row::White},   // MultiplyColor
         {On(Zero, InverseSourceColor, Zero, InverseSourceAlpha), Row::Plain, false, Row::Black},  // MultiplyInverse
         {On(SourceAlpha, InverseSourceAlpha, One, InverseSourceAlpha), Row::Plain, false},        // Over
         {On(SourceAlpha, One, One, One), Row::Plain, false, Row::Black},                          // AddOver

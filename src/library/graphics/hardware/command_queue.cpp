@@ -14,7 +14,7 @@ struct Command {
     size_t first = 0, firstTriangle = 0;  // the ranges end where the next command's begin
     gpu::Surface target;
     Paint paint;  // for Copy, `texture` is the source
-    gpu::Program* instead = nullptr;
+    gpu::Program* generalProgram = nullptr;
     Rect from, to;
     std::array<float, 4> color = {};
     bool operator==(const Command&) const = default;
@@ -24,13 +24,13 @@ struct Frame {
     std::vector<Command> commands;
     std::vector<Quad> quads;
     std::vector<Triangle> triangles;
-    size_t places = 0, quadCount = 0;  // a Free quad counts as two `places` (entries in `quads`) but one quad
+    size_t entries = 0, quadCount = 0;  // an Arbitrary quad has two `entries` in `quads`, but counts as one quad
     Appearance appearance;
     bool interrupted = false;  // part of the frame was drawn early, or a texture changed
 };
 
 static struct {
-    Frame waiting, last;
+    Frame queued, last;
     bool isNew = false;  // the last frame has been submitted but not yet presented
     std::vector<std::shared_ptr<const void>> kept;
     int64_t keptPixels = 0;
@@ -39,17 +39,17 @@ static struct {
 constexpr int64_t MaxKeptPixels = 32 << 20;  // equivalent to eight screens of 2048 x 2048
 QuadSpace quadSpace;
 
-static size_t CountPlaces() { return size_t(quadSpace.next - state.waiting.quads.data()); }
-static size_t CountQuads() { return CountPlaces() - quadSpace.extra; }
+static size_t CountEntries() { return size_t(quadSpace.next - state.queued.quads.data()); }
+static size_t CountQuads() { return CountEntries() - quadSpace.extra; }
 
 void GrowQuadSpace() {
-    std::vector<Quad>& quads = state.waiting.quads;
-    const size_t count = CountPlaces();
+    std::vector<Quad>& quads = state.queued.quads;
+    const size_t count = CountEntries();
     quads.resize(std::max<size_t>(1024, count * 2));
     quadSpace.next = quads.data() + count, quadSpace.end = quads.data() + quads.size();
 }
 
-std::vector<Triangle>& WaitingTriangles() { return state.waiting.triangles; }
+std::vector<Triangle>& QueuedTriangles() { return state.queued.triangles; }
 
 static void Restart(Frame& frame) {
     frame.commands.clear();
@@ -62,19 +62,19 @@ static void Restart(Frame& frame) {
 }
 
 static void Add(Command command) {
-    command.first = CountQuads(), command.firstTriangle = state.waiting.triangles.size();
+    command.first = CountQuads(), command.firstTriangle = state.queued.triangles.size();
     batch.End();
-    state.waiting.commands.push_back(command);
+    state.queued.commands.push_back(command);
 }
 
-void BeginQuads(const gpu::Surface& target, const Paint& paint, bool overwrites, gpu::Program* instead) {
+void BeginQuads(const gpu::Surface& target, const Paint& paint, bool overwrites, gpu::Program* generalProgram) {
     // Bound the memory used by a loop that keeps drawing but never presents a frame.
-    if (CountPlaces() + state.waiting.triangles.size() > MaxBatchQuads * 8) Flush();
-    auto& commands = state.waiting.commands;
+    if (CountEntries() + state.queued.triangles.size() > MaxBatchQuads * 8) Flush();
+    auto& commands = state.queued.commands;
     const bool continues = !commands.empty() && commands.back().kind == Command::Draw &&
                            commands.back().target == target && commands.back().paint == paint;
     if (!continues) Add({.overwrites = overwrites, .target = target, .paint = paint});
-    if (instead) commands.back().instead = instead;
+    if (generalProgram) commands.back().generalProgram = generalProgram;
 }
 
 void ClearTarget(const gpu::Surface& target, const std::array<float, 4>& rgba, const Rect* area) {
@@ -123,7 +123,7 @@ static void RunCommands(const Frame& frame) {
         if (command.kind == Command::Draw && command.paint.smooth) UpdateMipmaps(command.paint.texture);
         MarkDrawn(command.target);
         Paint paint = command.paint;
-        if (command.instead) paint.program = command.instead;
+        if (command.generalProgram) paint.program = command.generalProgram;
         const bool isLast = i + 1 == frame.commands.size();
         const size_t end = isLast ? frame.quadCount : frame.commands[i + 1].first;
         const size_t endTriangle = isLast ? frame.triangles.size() : frame.commands[i + 1].firstTriangle;
@@ -142,7 +142,7 @@ static void RunCommands(const Frame& frame) {
 }
 
 void Flush() {
-    Frame& frame = state.waiting;
+    Frame& frame = state.queued;
     if (frame.commands.empty()) return;
     frame.quadCount = CountQuads();
     RunCommands(frame);
@@ -152,21 +152,21 @@ void Flush() {
 
 gpu::Device& BeginDirect() {
     Flush();
-    state.waiting.interrupted = true;
+    state.queued.interrupted = true;
     return *GetDevice();
 }
 
 void BeforeTextureChange(const gpu::Texture* inUse) {
-    const auto names = [inUse](const Command& c) {
+    const auto uses = [inUse](const Command& c) {
         return c.target.texture == inUse || c.paint.texture == inUse || c.paint.second == inUse ||
                c.paint.mask == inUse;
     };
-    if (inUse && std::ranges::any_of(state.waiting.commands, names)) Flush();
-    state.waiting.interrupted = true;
+    if (inUse && std::ranges::any_of(state.queued.commands, uses)) Flush();
+    state.queued.interrupted = true;
 }
 
 void KeepUntilDrawn(std::shared_ptr<const void> image, Size size) {
-    if (state.waiting.commands.empty()) return;
+    if (state.queued.commands.empty()) return;
     state.kept.push_back(std::move(image));
     state.keptPixels += int64_t{size.width} * size.height;
     if (state.keptPixels > MaxKeptPixels) Flush();
@@ -176,27 +176,28 @@ static bool AreEqual(const Frame& a, const Frame& b) {
     const auto same = [](const auto& a, const auto& b, size_t count) {
         return !count || !std::memcmp(a.data(), b.data(), count * sizeof a[0]);
     };
-    return a.places == b.places && a.triangles.size() == b.triangles.size() && a.appearance == b.appearance &&
-           a.commands == b.commands && same(a.quads, b.quads, a.places) &&
+    return a.entries == b.entries && a.triangles.size() == b.triangles.size() && a.appearance == b.appearance &&
+           a.commands == b.commands && same(a.quads, b.quads, a.entries) &&
            same(a.triangles, b.triangles, a.triangles.size());
 }
 
 // Returns whether running the commands a second time would give the same result. That requires every texture they
 // modify to be completely overwritten before it is read.
 static bool IsRepeatable(const Frame& frame) {
-    std::vector<const gpu::Texture*> anew, old;
-    const auto read = [&](const gpu::Texture* texture) {
-        if (texture && std::ranges::find(anew, texture) == anew.end() && std::ranges::find(old, texture) == old.end())
-            old.push_back(texture);
+    std::vector<const gpu::Texture*> overwritten, readBefore;
+    const auto markRead = [&](const gpu::Texture* texture) {
+        if (texture && std::ranges::find(overwritten, texture) == overwritten.end() &&
+            std::ranges::find(readBefore, texture) == readBefore.end())
+            readBefore.push_back(texture);
     };
     for (const Command& command : frame.commands) {
-        read(command.paint.texture), read(command.paint.second);
+        markRead(command.paint.texture), markRead(command.paint.second);
         const gpu::Texture* target = command.target.texture;
         if (command.paint.depth) return false;
-        const bool hasMore = target->desc.levels > 1 || target->desc.cube || target->desc.depth > 1;
-        if (!command.overwrites || hasMore) read(target);
-        if (std::ranges::find(old, target) != old.end()) return false;
-        if (std::ranges::find(anew, target) == anew.end()) anew.push_back(target);
+        const bool hasOtherSurfaces = target->desc.levels > 1 || target->desc.cube || target->desc.depth > 1;
+        if (!command.overwrites || hasOtherSurfaces) markRead(target);
+        if (std::ranges::find(readBefore, target) != readBefore.end()) return false;
+        if (std::ranges::find(overwritten, target) == overwritten.end()) overwritten.push_back(target);
     }
     return true;
 }
@@ -209,16 +210,16 @@ static void Present(gpu::Texture& image, const Appearance& appearance) {
 
 void DrawOutsideFrame(const std::function<void()>& draw) {
     Flush();
-    const bool interrupted = state.waiting.interrupted;
+    const bool interrupted = state.queued.interrupted;
     draw();
     Flush();
     GetDevice()->Flush();
-    state.waiting.interrupted = interrupted;
+    state.queued.interrupted = interrupted;
 }
 
 bool SubmitFrame(const Appearance& appearance) {
-    Frame& frame = state.waiting;
-    frame.places = CountPlaces();
+    Frame& frame = state.queued;
+    frame.entries = CountEntries();
     frame.quadCount = CountQuads();
     frame.appearance = appearance;
     const bool untouched = frame.commands.empty() && !frame.interrupted && appearance == state.last.appearance;
@@ -228,8 +229,8 @@ bool SubmitFrame(const Appearance& appearance) {
     }
     RunCommands(frame);
     GetDevice()->Flush();
-    std::swap(state.waiting, state.last);
-    Restart(state.waiting);
+    std::swap(state.queued, state.last);
+    Restart(state.queued);
     return state.isNew = true;
 }
 

@@ -14,15 +14,15 @@ namespace library::hardware {
 inline Rect Moved(const Rect& r, int x, int y) { return {r.left + x, r.top + y, r.right + x, r.bottom + y}; }
 
 // Sets the target and paint for the quads and triangles that follow. `overwrites` means that they write every pixel of
-// the target that will be read later. `instead` is a more general version of the paint's shader program; it replaces
-// that program for the whole command, including quads that are already queued.
+// the target that will be read later. `generalProgram` is a more general version of the paint's shader program; it
+// replaces that program for the whole command, including quads that are already queued.
 void BeginQuads(const gpu::Surface& target, const Paint& paint, bool overwrites = false,
-                gpu::Program* instead = nullptr);
+                gpu::Program* generalProgram = nullptr);
 
 // Free space in the quad queue. Ending a command also ends the current batch (batch.h).
 struct QuadSpace {
     Quad *next = nullptr, *end = nullptr;
-    size_t extra = 0;  // number of extra entries taken by Free quads
+    size_t extra = 0;  // number of second entries, which only Arbitrary quads have
 };
 extern QuadSpace quadSpace;
 void GrowQuadSpace();
@@ -31,20 +31,20 @@ inline Quad* AllocateQuads(int count) {  // the caller must fill in the entries 
         GrowQuadSpace();
     return std::exchange(quadSpace.next, quadSpace.next + count);
 }
-inline void AddUpright(const RectF& destination, const RectF& texture, uint32_t color, uint32_t kind = 0) {
+inline void AddAxisAligned(const RectF& destination, const RectF& texture, uint32_t color, uint32_t kind = 0) {
     *AllocateQuads(1) = {{{{destination.left, destination.top, texture.left, texture.top},
                            {destination.right, destination.bottom, texture.right, texture.bottom}}},
                          color,
                          kind};
 }
 using QuadCorners = std::array<Corner, 4>;
-inline void AddFree(const QuadCorners& corners, uint32_t color, uint32_t kind = 0) {
+inline void AddArbitrary(const QuadCorners& corners, uint32_t color, uint32_t kind = 0) {
     Quad* quad = AllocateQuads(2);
-    quad[0] = {{corners[0], corners[1]}, color, kind | Quad::Free};
+    quad[0] = {{corners[0], corners[1]}, color, kind | Quad::Arbitrary};
     quad[1] = {{corners[2], corners[3]}, color};
     ++quadSpace.extra;
 }
-std::vector<Triangle>& WaitingTriangles();  // returns the triangle queue, for appending
+std::vector<Triangle>& QueuedTriangles();  // returns the triangle queue, for appending
 
 void ClearTarget(const gpu::Surface& target, const std::array<float, 4>& rgba, const Rect* area = nullptr);
 void CopyArea(gpu::Texture& source, const Rect& from, const gpu::Surface& target, const Rect& to);

@@ -13,14 +13,14 @@
 namespace library::hardware {
 
 constexpr int AtlasSide = 2048;
-// Limits for placing an image in an atlas: its longer side is at most LongestShared and its shorter side is less than
-// NarrowestOwn. Tilesets are long and narrow, and should be in the same atlas as the autotiles drawn with them.
-constexpr int LongestShared = 1982, NarrowestOwn = 513;
+// Limits for placing an image in an atlas: its longer side is at most MaxLongSide and its shorter side is less than
+// ShortSideLimit. Tilesets are long and narrow, and should be in the same atlas as the autotiles drawn with them.
+constexpr int MaxLongSide = 1982, ShortSideLimit = 513;
 // The side length of a piece. It is a multiple of every tile size, and small enough for the piece to fit in an atlas
 // together with its neighbours' edge pixels.
 constexpr int PieceSide = 1920;
 // The first slot of every atlas holds a white pixel and its border.
-constexpr Size FlatPlace = {3, 3};
+constexpr Size WhiteSlotSize = {3, 3};
 
 struct Atlas {
     std::shared_ptr<gpu::Texture> texture;
@@ -104,7 +104,7 @@ std::shared_ptr<gpu::Texture> MakeDeviceTexture(Size size, gpu::Format format, b
     } else {
         const int pitch = size.width * gpu::BytesPerPixel(format);
         const std::vector<std::byte> zeros(size_t(pitch) * size_t(size.height));
-        device.Update({texture.get()}, {0, 0, size.width, size.height}, zeros.data(), pitch);
+        device.Upload({texture.get()}, {0, 0, size.width, size.height}, zeros.data(), pitch);
     }
     return texture;
 }
@@ -113,11 +113,11 @@ static std::shared_ptr<Atlas> MakeAtlas() {
     auto atlas = std::make_shared<Atlas>();
     atlas->texture = MakeDeviceTexture({AtlasSide, AtlasSide}, gpu::Format::BGRA8);
     if (!atlas->texture) return nullptr;
-    atlas->packer.Allocate(FlatPlace);
-    std::array<uint32_t, FlatPlace.width * FlatPlace.height> pixels;
+    atlas->packer.Allocate(WhiteSlotSize);
+    std::array<uint32_t, WhiteSlotSize.width * WhiteSlotSize.height> pixels;
     pixels.fill(0xFFFFFFFF);
-    GetDevice()->Update({atlas->texture.get()}, {0, 0, FlatPlace.width, FlatPlace.height}, pixels.data(),
-                        FlatPlace.width * 4);
+    GetDevice()->Upload({atlas->texture.get()}, {0, 0, WhiteSlotSize.width, WhiteSlotSize.height}, pixels.data(),
+                        WhiteSlotSize.width * 4);
     return atlas;
 }
 
@@ -134,28 +134,28 @@ FlatTexture GetFlatTexture(const gpu::Texture* wanted) {
 
 void ReleaseAtlases() { atlases.clear(); }
 
-static void SetPlace(DeviceImage& onDevice, std::shared_ptr<gpu::Texture> where, Point position) {
-    onDevice.texture = std::move(where);
+static void SetLocation(DeviceImage& onDevice, std::shared_ptr<gpu::Texture> texture, Point position) {
+    onDevice.texture = std::move(texture);
     onDevice.left = float(position.x), onDevice.top = float(position.y);
-    onDevice.pixelWidth = 1.f / onDevice.texture->desc.width,
-    onDevice.pixelHeight = 1.f / onDevice.texture->desc.height;
+    onDevice.texelWidth = 1.f / onDevice.texture->desc.width,
+    onDevice.texelHeight = 1.f / onDevice.texture->desc.height;
 }
 
 static Size WithBorder(Size size) { return {size.width + 2, size.height + 2}; }
 
 static bool MoveIntoAtlas(DeviceImage& onDevice) {
-    const auto take = [&](const std::shared_ptr<Atlas>& atlas) {
+    const auto placeIn = [&](const std::shared_ptr<Atlas>& atlas) {
         const auto position = atlas->packer.Allocate(WithBorder(onDevice.size));
         if (!position) return false;
-        SetPlace(onDevice, atlas->texture, {position->x + 1, position->y + 1});
+        SetLocation(onDevice, atlas->texture, {position->x + 1, position->y + 1});
         onDevice.atlas = atlas;
         return true;
     };
-    if (std::ranges::any_of(atlases, take)) return true;
+    if (std::ranges::any_of(atlases, placeIn)) return true;
     auto atlas = MakeAtlas();
     if (!atlas) return false;
     atlases.push_back(std::move(atlas));
-    return take(atlases.back());
+    return placeIn(atlases.back());
 }
 
 static void LeaveAtlas(DeviceImage& onDevice) {
@@ -174,15 +174,15 @@ static Result<void> MakePieces(TextureImage& image, int side) {
     for (int top = 0; top < height; top += side)
         for (int left = 0; left < width; left += side) {
             const Rect area = {left, top, std::min(left + side, width), std::min(top + side, height)};
-            const Rect held = {std::max(left - 1, 0), std::max(top - 1, 0), std::min(area.right + 1, width),
-                               std::min(area.bottom + 1, height)};
+            const Rect stored = {std::max(left - 1, 0), std::max(top - 1, 0), std::min(area.right + 1, width),
+                                 std::min(area.bottom + 1, height)};
             auto piece = std::make_shared<TextureImage>();
-            piece->size = SizeOf(held);
+            piece->size = SizeOf(stored);
             piece->format = image.format;
             piece->dynamic = image.dynamic;
             piece->wipe = image.wipe;
             if (const auto made = MakePixels(*piece); !made) return made;
-            image.onDevice->pieces.push_back({area, held, std::move(piece)});
+            image.onDevice->pieces.push_back({area, stored, std::move(piece)});
         }
     return {};
 }
@@ -205,7 +205,7 @@ Result<void> MakePixels(TextureImage& image) {
         gpu::TextureDesc desc = texture->desc;
         desc.samples = std::min(image.samples, GetDevice()->MaxSamples(desc.format));
         desc.usage = gpu::Target;
-        if (desc.samples > 1) image.onDevice->samples = GetDevice()->CreateTexture(desc);
+        if (desc.samples > 1) image.onDevice->multisampled = GetDevice()->CreateTexture(desc);
         return {};
     }
     const int limit = std::min(largest, sideLimit);
@@ -234,10 +234,10 @@ static bool Decompress(TextureImage& image) {
     for (int level = 0; level < image.levels; ++level) {  // a smooth draw samples the mipmap level of the same size
         BeginQuads({pixels.get(), 0, level},
                    {.program = program, .texture = onDevice.texture.get(), .smooth = level > 0}, true);
-        AddUpright(AreaAt({}, image.SizeOfLevel(level)), {0, 0, 1, 1}, 0xFFFFFFFF);
+        AddAxisAligned(AreaAt({}, image.SizeOfLevel(level)), {0, 0, 1, 1}, 0xFFFFFFFF);
     }
     Flush();
-    SetPlace(onDevice, pixels, {});
+    SetLocation(onDevice, pixels, {});
     return true;
 }
 
@@ -246,17 +246,17 @@ gpu::Texture* GetDedicatedTexture(TextureImage& image) {
     DeviceImage& onDevice = *image.onDevice;
     if (IsCompressed(onDevice) && !Decompress(image)) return nullptr;
     if (onDevice.texture && !onDevice.atlas) return onDevice.texture.get();
-    auto own = MakeDeviceTexture(image.size, GetTextureFormat(image), image.cube, image.levels);
-    if (!own) return nullptr;
+    auto dedicated = MakeDeviceTexture(image.size, GetTextureFormat(image), image.cube, image.levels);
+    if (!dedicated) return nullptr;
     if (onDevice.atlas) {
         BeforeTextureChange(onDevice.texture.get());
         const int left = int(onDevice.left), top = int(onDevice.top), width = image.size.width,
                   height = image.size.height;
-        GetDevice()->Copy({onDevice.texture.get()}, {left, top, left + width, top + height}, {own.get()},
+        GetDevice()->Copy({onDevice.texture.get()}, {left, top, left + width, top + height}, {dedicated.get()},
                           {0, 0, width, height});
         LeaveAtlas(onDevice);
     }
-    SetPlace(onDevice, std::move(own), {});
+    SetLocation(onDevice, std::move(dedicated), {});
     return onDevice.texture.get();
 }
 
@@ -278,14 +278,14 @@ static Image CopyWithBorder(const ImageView& image, Rect area, const ColorFormat
 
 // Writes to `destination` in an image that is in an atlas, and to the border where `destination` touches the image's
 // edge.
-static Result<void> WriteToAtlas(const ImageView& image, Rect area, const TextureImage& original, Rect destination,
+static Result<void> WriteToAtlas(const ImageView& image, Rect area, const TextureImage& target, Rect destination,
                                  bool fresh) {
-    const DeviceImage& onDevice = *original.onDevice;
-    const Image pixels = CopyWithBorder(image, area, GetPixelFormat(original));
+    const DeviceImage& onDevice = *target.onDevice;
+    const Image pixels = CopyWithBorder(image, area, GetPixelFormat(target));
     if (!pixels) return NoMemory;
     // A `writeOnce` image is written only in areas that no draw has used yet, so there is no need to flush.
-    BeforeTextureChange(fresh || original.writeOnce ? nullptr : onDevice.texture.get());
-    const Size size = original.size;
+    BeforeTextureChange(fresh || target.writeOnce ? nullptr : onDevice.texture.get());
+    const Size size = target.size;
     const int left = int(onDevice.left), top = int(onDevice.top);
     if (fresh && SizeOf(destination) != size) {
         const Rect all = {left - 1, top - 1, left + size.width + 1, top + size.height + 1};
@@ -294,79 +294,79 @@ static Result<void> WriteToAtlas(const ImageView& image, Rect area, const Textur
     const Rect part = {destination.left ? 1 : 0, destination.top ? 1 : 0,
                        pixels.width - (destination.right < size.width),
                        pixels.height - (destination.bottom < size.height)};
-    GetDevice()->Update({onDevice.texture.get()}, Moved(part, left + destination.left - 1, top + destination.top - 1),
+    GetDevice()->Upload({onDevice.texture.get()}, Moved(part, left + destination.left - 1, top + destination.top - 1),
                         pixels.At(part.left, part.top), pixels.pitch);
     return {};
 }
 
 // Returns whether the image may be stored in an atlas, given that `destination` is the area being written.
-static bool MayShare(const TextureImage& image, const Rect& destination) {
+static bool MayUseAtlas(const TextureImage& image, const Rect& destination) {
     const auto [width, height] = image.size;
-    const bool whole = destination == AreaAt({}, image.size), small = std::min(width, height) < NarrowestOwn;
+    const bool whole = destination == AreaAt({}, image.size), small = std::min(width, height) < ShortSideLimit;
     const bool color = image.format <= TextureFormat::XRGB8;
     return (image.writeOnce || (whole && small)) && color && !image.dynamic && !image.renderTarget && !image.wipe &&
-           image.levels == 1 && std::max(width, height) <= LongestShared;
+           image.levels == 1 && std::max(width, height) <= MaxLongSide;
 }
 
 // Uploads a whole image with the mipmaps and cube map faces from its file, keeping any block compression. Returns false
 // if the GPU can't accept the image in this form.
-static bool WriteLevels(const ImageView& image, TextureImage& original) {
-    const bool blocks = image.format.blockType && !original.cube;
-    const gpu::Format format = blocks ? FindBlockFormat(image.format) : GetTextureFormat(original);
+static bool WriteLevels(const ImageView& image, TextureImage& target) {
+    const bool blocks = image.format.blockType && !target.cube;
+    const gpu::Format format = blocks ? FindBlockFormat(image.format) : GetTextureFormat(target);
     if (format == gpu::Format::None) return false;
     auto texture =
         GetDevice()->CreateTexture({.width = image.width,
                                     .height = image.height,
-                                    .levels = original.levels,
-                                    .cube = original.cube,
+                                    .levels = target.levels,
+                                    .cube = target.cube,
                                     .format = format,
                                     .usage = gpu::Sampled | (GetDevice()->FormatSupport(format) & gpu::Target)});
     if (!texture) return false;
     BeforeTextureChange();
     ImageView level = image;
-    for (int face = 0; face < (original.cube ? 6 : 1); ++face) {
+    for (int face = 0; face < (target.cube ? 6 : 1); ++face) {
         level.width = image.width, level.height = image.height, level.pitch = image.pitch;
-        for (int i = 0; i < original.levels; ++i) {
-            Image own;
+        for (int i = 0; i < target.levels; ++i) {
+            Image converted;
             if (!blocks) {
-                own = MakeImage(level.width, level.height, GetPixelFormat(original));
-                if (!own || !CopyImage(level, own)) return false;
+                converted = MakeImage(level.width, level.height, GetPixelFormat(target));
+                if (!converted || !CopyImage(level, converted)) return false;
             }
             const int blockRow = (level.width + 3) / 4 * (image.format.blockType == 1 ? 8 : 16);
-            GetDevice()->Update({texture.get(), face, i}, level.Bounds(), blocks ? level.pixels : own.pixels,
-                                blocks ? blockRow : own.pitch);
+            GetDevice()->Upload({texture.get(), face, i}, level.Bounds(), blocks ? level.pixels : converted.pixels,
+                                blocks ? blockRow : converted.pitch);
             level.pixels += GetDataSize(level);
             level.width = std::max(level.width / 2, 1), level.height = std::max(level.height / 2, 1);
             level.pitch = blocks ? 0 : level.width * level.format.bytesPerPixel;
         }
     }
     MarkMipmapsValid(texture.get());  // a destroyed texture may have had the same address
-    SetPlace(*original.onDevice, std::move(texture), {});
+    SetLocation(*target.onDevice, std::move(texture), {});
     return true;
 }
 
-static Result<void> Write(const ImageView& image, Rect area, TextureImage& original, Point position) {
-    DeviceImage& onDevice = *original.onDevice;
+static Result<void> Write(const ImageView& image, Rect area, TextureImage& target, Point position) {
+    DeviceImage& onDevice = *target.onDevice;
     const Rect destination = AreaAt(position, SizeOf(area));
     for (const Piece& piece : onDevice.pieces) {
         Rect part = destination;
-        ClipRectToRect(part, piece.held);
+        ClipRectToRect(part, piece.stored);
         if (part.IsEmpty()) continue;
         const int x = area.left - destination.left, y = area.top - destination.top;
         const auto written = Write(image, {part.left + x, part.top + y, part.right + x, part.bottom + y}, *piece.image,
-                                   {part.left - piece.held.left, part.top - piece.held.top});
+                                   {part.left - piece.stored.left, part.top - piece.stored.top});
         if (!written) return written;
     }
     if (!onDevice.pieces.empty()) return {};
 
     const bool fresh = !onDevice.texture;  // if so, no queued draw can refer to it yet
-    if (fresh && std::exchange(original.asInFile, false) && destination == AreaAt({}, original.size) &&
-        area == image.Bounds() && WriteLevels(image, original))
+    if (fresh && std::exchange(target.nextWriteHasAllLevels, false) && destination == AreaAt({}, target.size) &&
+        area == image.Bounds() && WriteLevels(image, target))
         return {};
-    if (MayShare(original, destination) && (onDevice.atlas || (fresh && MoveIntoAtlas(onDevice))))
-        return WriteToAtlas(image, area, original, destination, fresh);
+    if (MayUseAtlas(target, destination) && (onDevice.atlas || (fresh && MoveIntoAtlas(onDevice))))
+        return WriteToAtlas(image, area, target, destination, fresh);
 
-    const ColorFormat& format = GetPixelFormat(original);
+    const ColorFormat& format = GetPixelFormat(target);
     Image converted;
     ImageView pixels = image.Part(area);
     if (!image.format.SameLayout(format) || image.pitch <= 0) {  // the GPU needs top-down rows
@@ -374,35 +374,35 @@ static Result<void> Write(const ImageView& image, Rect area, TextureImage& origi
         if (!converted || !CopyArea(image, area, converted, {})) return NoMemory;
         pixels = converted;
     }
-    if (fresh && destination == AreaAt({}, original.size) && !original.cube) {
-        auto own = MakeUnfilledTexture(original.size, GetTextureFormat(original), false, original.levels);
-        if (!own) return NoMemory;
-        SetPlace(onDevice, std::move(own), {});
-    } else if (!GetDedicatedTexture(original)) {
+    if (fresh && destination == AreaAt({}, target.size) && !target.cube) {
+        auto dedicated = MakeUnfilledTexture(target.size, GetTextureFormat(target), false, target.levels);
+        if (!dedicated) return NoMemory;
+        SetLocation(onDevice, std::move(dedicated), {});
+    } else if (!GetDedicatedTexture(target)) {
         return NoMemory;
     }
     BeforeTextureChange(onDevice.texture.get());
-    GetDevice()->Update({onDevice.texture.get()}, destination, pixels.pixels, pixels.pitch);
+    GetDevice()->Upload({onDevice.texture.get()}, destination, pixels.pixels, pixels.pitch);
     InvalidateMipmaps(onDevice.texture.get());
     return {};
 }
 
 Result<void> WritePixels(Texture& texture, Point at, const ImageView& image, Rect area) {
-    const Rect pixels = texture.Pixels();
-    return Write(image, area, *texture.image, {at.x + pixels.left, at.y + pixels.top});
+    const Rect imageArea = texture.AreaInImage();
+    return Write(image, area, *texture.image, {at.x + imageArea.left, at.y + imageArea.top});
 }
 
 void FillImage(TextureImage& image, Rect area, Color color) {
     DeviceImage& onDevice = *image.onDevice;
     for (const Piece& piece : onDevice.pieces) {
         Rect part = area;
-        ClipRectToRect(part, piece.held);
-        if (!part.IsEmpty()) FillImage(*piece.image, Moved(part, -piece.held.left, -piece.held.top), color);
+        ClipRectToRect(part, piece.stored);
+        if (!part.IsEmpty()) FillImage(*piece.image, Moved(part, -piece.stored.left, -piece.stored.top), color);
     }
     if (!onDevice.pieces.empty()) return;
     const bool whole = area == AreaAt({}, image.size);
     if (IsCompressed(onDevice) && !GetDedicatedTexture(image)) return;
-    if (!onDevice.texture && !(whole && MayShare(image, area) && MoveIntoAtlas(onDevice)) &&
+    if (!onDevice.texture && !(whole && MayUseAtlas(image, area) && MoveIntoAtlas(onDevice)) &&
         !GetDedicatedTexture(image))
         return;
     if (!CanBeDrawnOn(*onDevice.texture)) {  // it can't be cleared either, so upload the colour
@@ -417,9 +417,10 @@ void FillImage(TextureImage& image, Rect area, Color color) {
                 area.bottom + (area.bottom == image.size.height)};
         if (!image.HasAlpha()) color.alpha = 255;
     }
-    const auto part = [](uint8_t value) { return float(value) / 255; };
+    const auto normalized = [](uint8_t value) { return float(value) / 255; };
     area = Moved(area, int(onDevice.left), int(onDevice.top));
-    ClearTarget({onDevice.texture.get()}, {part(color.red), part(color.green), part(color.blue), part(color.alpha)},
+    ClearTarget({onDevice.texture.get()},
+                {normalized(color.red), normalized(color.green), normalized(color.blue), normalized(color.alpha)},
                 whole && !onDevice.atlas ? nullptr : &area);
 }
 

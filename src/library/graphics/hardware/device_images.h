@@ -18,8 +18,8 @@ namespace library::hardware {
 struct Atlas;
 
 struct Piece {
-    Rect area;  // the area of the whole image that this piece displays
-    Rect held;  // the area that it stores, which includes its neighbours' edge pixels to avoid visible seams
+    Rect area;    // the area of the whole image that this piece displays
+    Rect stored;  // the area that it stores, which includes its neighbours' edge pixels to avoid visible seams
     std::shared_ptr<TextureImage> image;
 };
 
@@ -30,14 +30,14 @@ struct DepthTexture {
 };
 
 struct DeviceImage {
-    std::shared_ptr<gpu::Texture> texture;  // null until the image is first written or used
-    float left = 0, top = 0;                // the image's position in the texture
-    float pixelWidth = 0, pixelHeight = 0;  // 1 / the texture's size
-    std::shared_ptr<Atlas> atlas;           // null if the image has a dedicated texture
-    std::shared_ptr<gpu::Texture> samples;  // multisampled texture that is rendered to in place of `texture`
-    Size size;                              // image size, in pixels
-    std::vector<Piece> pieces;              // if there are any, `texture` is null
-    DepthTexture depth;                     // only for render targets
+    std::shared_ptr<gpu::Texture> texture;       // null until the image is first written or used
+    float left = 0, top = 0;                     // the image's position in the texture
+    float texelWidth = 0, texelHeight = 0;       // 1 / the texture's size
+    std::shared_ptr<Atlas> atlas;                // null if the image has a dedicated texture
+    std::shared_ptr<gpu::Texture> multisampled;  // rendered to in place of `texture`, or null
+    Size size;                                   // image size, in pixels
+    std::vector<Piece> pieces;                   // if there are any, `texture` is null
+    DepthTexture depth;                          // only for render targets
 
     DeviceImage() = default;
     DeviceImage(const DeviceImage&) = delete;

@@ -12,9 +12,9 @@ namespace library::hardware {
 
 struct TargetValues {             // matches constants0 in common.glsl
     PointF pixel;                 // size of a pixel in clip space
-    PointF corner;                // origin of the target's pixel coordinates
+    PointF origin;                // origin of the target's pixel coordinates
     std::array<PointF, 3> texel;  // size of a texel of each texture, in texture coordinates
-    float unit = 1;               // 255/256 if opacities are in units of 1/256
+    float opacityScale = 1;       // 255/256 if opacities are in units of 1/256
     float z = 0;
     // A small offset for texture coordinates, so that a pixel centre exactly between two texels always samples the
     // second. Without it, the choice would depend on the image's position in its texture. 0 for smooth draws.
@@ -66,33 +66,33 @@ static bool programsLimited = false;
 void LimitPrograms(bool limited) { programsLimited = limited; }
 bool AreProgramsLimited() { return programsLimited; }
 
-static std::string Define(std::string_view keys) {
+static std::string FormatDefines(std::string_view defines) {
     std::string lines;
-    for (size_t from = 0; from < keys.size();) {
-        const size_t to = std::min(keys.find(' ', from), keys.size());
-        std::string word(keys.substr(from, to - from));
-        if (const size_t is = word.find('='); is != word.npos) word[is] = ' ';
+    for (size_t from = 0; from < defines.size();) {
+        const size_t to = std::min(defines.find(' ', from), defines.size());
+        std::string word(defines.substr(from, to - from));
+        if (const size_t equals = word.find('='); equals != word.npos) word[equals] = ' ';
         lines.append("#define ").append(word).append("\n");
         from = to + 1;
     }
     return lines;
 }
 
-std::shared_ptr<gpu::Program> LinkProgram(std::string_view file, std::string_view keys, std::string_view vertex,
+std::shared_ptr<gpu::Program> LinkProgram(std::string_view file, std::string_view defines, std::string_view vertex,
                                           std::string_view pixel) {
-    const std::string defined = Define(keys);
+    const std::string defined = FormatDefines(defines);
     auto program = state.device->CreateProgram(std::string(defined).append(vertex), std::string(defined).append(pixel));
-    if (!program) LogFormat("Cannot compile or link the shader %s %s\n%s", file, keys, state.device->messages);
+    if (!program) LogFormat("Cannot compile or link the shader %s %s\n%s", file, defines, state.device->messages);
     return program;
 }
 
-gpu::Program* FindProgram(std::string_view file, std::string_view keys) {
+gpu::Program* FindProgram(std::string_view file, std::string_view defines) {
     if (programsLimited && file != "draw") return nullptr;
     std::string name(file);
-    if (!keys.empty()) (name += ' ') += keys;
+    if (!defines.empty()) (name += ' ') += defines;
     const auto [found, isNew] = state.programs.try_emplace(std::move(name));
     if (isNew)
-        found->second = LinkProgram(file, keys, FindShaderSource("quad"),
+        found->second = LinkProgram(file, defines, FindShaderSource("quad"),
                                     std::string(FindShaderSource("common")).append(FindShaderSource(file)));
     return found->second.get();
 }
@@ -102,7 +102,7 @@ const Quad* UploadQuads(const Quad* quads, int count) {
     for (const Vertex* end = to + count * 4; to != end; to += 4, ++quads) {
         const auto [corners, color, kind] = *quads;
         const auto& [a, c] = corners;
-        if (kind & Quad::Free) {
+        if (kind & Quad::Arbitrary) {
             const auto& [third, last] = (++quads)->corners;
             to[0] = {a, color}, to[1] = {c, color}, to[2] = {third, color}, to[3] = {last, color};
         } else {
@@ -111,7 +111,7 @@ const Quad* UploadQuads(const Quad* quads, int count) {
             to[2] = {c, color};
             to[3] = {{a.x, c.y, a.u, c.v}, color};
         }
-        if (kind & Quad::Added)  // signalled to quad.glsl by a negative u
+        if (kind & Quad::Additive)  // signalled to quad.glsl by a negative u
             for (int i = 0; i < 4; ++i) to[i].corner.u = -std::max(to[i].corner.u, 1e-20f);
     }
     state.device->Unmap(*state.vertices, count * sizeof(Vertex[4]));
@@ -119,23 +119,23 @@ const Quad* UploadQuads(const Quad* quads, int count) {
 }
 
 // Draws `count` vertices from the buffer, starting at `first`.
-static void DrawCorners(const gpu::Surface& target, const Paint& paint, gpu::Buffer& corners, gpu::Primitive primitive,
-                        int first, int count) {
+static void DrawVertexBuffer(const gpu::Surface& target, const Paint& paint, gpu::Buffer& vertices,
+                             gpu::Primitive primitive, int first, int count) {
     if (!paint.program) return;  // the error has already been logged
     gpu::Device& device = *state.device;
     const auto [width, height] = GetSurfaceSize(target);
-    const auto [left, top] = paint.corner;
+    const auto [left, top] = paint.origin;
     const auto texel = [](const gpu::Texture* texture) {
         return texture ? PointF{1. / texture->desc.width, 1. / texture->desc.height} : PointF{};
     };
     const PointF imageTexel = texel(paint.texture);
     constexpr float slight = 1 / 512.f;
-    // Opacities are in units of 1/256, unless the draw is `exact` or the target stores alpha.
+    // Opacities are in units of 1/256, unless the draw sets `exactOpacity` or the target stores alpha.
     const TargetValues values = {
         .pixel = {2. / width, -2. / height},
-        .corner = paint.corner,
+        .origin = paint.origin,
         .texel = {imageTexel, texel(paint.second), texel(paint.mask)},
-        .unit = HasNoAlpha(*target.texture) && !paint.exact ? 255 / 256.f : 1,
+        .opacityScale = HasNoAlpha(*target.texture) && !paint.exactOpacity ? 255 / 256.f : 1,
         .z = paint.z,
         .nudge = paint.smooth ? PointF{} : PointF{imageTexel.x * slight, imageTexel.y * slight}};
     if (values != state.sentTarget)
@@ -148,15 +148,15 @@ static void DrawCorners(const gpu::Surface& target, const Paint& paint, gpu::Buf
     device.SetDepth({.test = paint.depth != nullptr, .write = paint.depth != nullptr});
     device.SetRaster({});
     const gpu::Sampler sampler{.filter = paint.smooth ? gpu::Filter::Linear : gpu::Filter::Point};
-    gpu::Sampler between = sampler;  // also interpolates between mipmap levels
-    between.mipLinear = paint.smooth && paint.texture && paint.texture->desc.levels > 1;
-    if (between.mipLinear && paint.anisotropic) between.filter = gpu::Filter::Anisotropic;
-    device.SetTexture(0, paint.texture, between);
+    gpu::Sampler mipSampler = sampler;  // also interpolates between mipmap levels
+    mipSampler.useMipmaps = paint.smooth && paint.texture && paint.texture->desc.levels > 1;
+    if (mipSampler.useMipmaps && paint.anisotropic) mipSampler.filter = gpu::Filter::Anisotropic;
+    device.SetTexture(0, paint.texture, mipSampler);
     device.SetTexture(1, paint.second, sampler);
     device.SetTexture(2, paint.mask);
     device.SetConstants(0, state.targetValues.get());
     device.SetConstants(1, state.paintValues.get());
-    device.SetVertexBuffer(&corners, CornerLayout);
+    device.SetVertexBuffer(&vertices, CornerLayout);
     const auto draw = [&](gpu::Program* program, const gpu::BlendState& blend, int count) {
         device.SetProgram(program);
         device.SetBlend(blend);
@@ -167,15 +167,15 @@ static void DrawCorners(const gpu::Surface& target, const Paint& paint, gpu::Buf
     // Shapes may overlap, so each one needs both passes before the next is drawn.
     using enum gpu::Factor;
     using enum gpu::BlendOperation;
-    constexpr gpu::BlendState taken = {true, One, One, ReverseSubtract, Zero, One, Add};
+    constexpr gpu::BlendState subtractBlend = {true, One, One, ReverseSubtract, Zero, One, Add};
     const int size = primitive == gpu::Primitive::Quads ? 4 : 3;
     for (const int end = first + count; first < end; first += size) {
         draw(paint.program, blend, size);
-        draw(paint.subtractPass, taken, size);
+        draw(paint.subtractPass, subtractBlend, size);
     }
 }
 void DrawQuads(const gpu::Surface& target, const Paint& paint, int first, int count) {
-    DrawCorners(target, paint, *state.vertices, gpu::Primitive::Quads, first * 4, count * 4);
+    DrawVertexBuffer(target, paint, *state.vertices, gpu::Primitive::Quads, first * 4, count * 4);
 }
 void DrawTriangles(const gpu::Surface& target, const Paint& paint, std::span<const Triangle> triangles) {
     if (!triangles.empty() && !state.triangles)
@@ -184,7 +184,7 @@ void DrawTriangles(const gpu::Surface& target, const Paint& paint, std::span<con
         const auto next = triangles.first(std::min(triangles.size(), size_t(state.capacity)));
         std::memcpy(state.device->Map(*state.triangles), next.data(), next.size_bytes());
         state.device->Unmap(*state.triangles, next.size_bytes());
-        DrawCorners(target, paint, *state.triangles, gpu::Primitive::Triangles, 0, int(next.size() * 3));
+        DrawVertexBuffer(target, paint, *state.triangles, gpu::Primitive::Triangles, 0, int(next.size() * 3));
         triangles = triangles.subspan(next.size());
     }
 }

@@ -46,8 +46,8 @@ struct Paint {
     const gpu::BlendState* blend = nullptr;  // points into a table; null disables blending
     bool smooth = false;                     // linear filtering for `texture` and `second`
     bool anisotropic = false;                // keeps the less minified axis sharp
-    bool exact = false;                      // opacity unit is 1/255, not the software renderer's 1/256
-    Point corner;                            // origin of the target's pixel coordinates
+    bool exactOpacity = false;               // opacity unit is 1/255, not the software renderer's 1/256
+    Point origin;                            // origin of the target's pixel coordinates
     gpu::Texture* depth = nullptr;           // null disables the depth test
     float z = 0;                             // depth of the quads, if there is a depth buffer
     ShaderValues values;
@@ -68,12 +68,12 @@ bool OpenDeviceState(std::unique_ptr<gpu::Device> device);
 void CloseDeviceState();
 gpu::Device* GetDevice();  // returns null while no device is open
 
-// Returns the shader program for a file in `shaders/` (named without its extension), linking it on first use. `keys` is
-// a space-separated list of macros to define. Returns null if the GPU rejects the program.
-gpu::Program* FindProgram(std::string_view file, std::string_view keys = {});
-// Links a new shader program from these sources. A key may also have a value, as in `NAME=3`. If the GPU rejects the
-// program, logs the error under `file` and `keys` and returns null.
-std::shared_ptr<gpu::Program> LinkProgram(std::string_view file, std::string_view keys, std::string_view vertex,
+// Returns the shader program for a file in `shaders/` (named without its extension), linking it on first use. `defines`
+// is a space-separated list of macros to define. Returns null if the GPU rejects the program.
+gpu::Program* FindProgram(std::string_view file, std::string_view defines = {});
+// Links a new shader program from these sources. A macro may also have a value, as in `NAME=3`. If the GPU rejects the
+// program, logs the error under `file` and `defines` and returns null.
+std::shared_ptr<gpu::Program> LinkProgram(std::string_view file, std::string_view defines, std::string_view vertex,
                                           std::string_view pixel);
 // For tests: simulates a GPU that is too limited for the filter and lighting shaders. Call it before the first draw.
 void LimitPrograms(bool limited);
@@ -84,11 +84,12 @@ struct Corner {
     float u, v;  // texture coordinates, 0 to 1
 };
 // A queued quad, in half the space of its four vertices. An axis-aligned quad stores only its first and third corners
-// (counting clockwise). Any other quad is marked `Free` and takes two entries, with two corners in each.
+// (counting clockwise). Any other quad is marked `Arbitrary` and takes two entries, with two corners in each.
 struct Quad {
     std::array<Corner, 2> corners;
-    uint32_t color;                           // opacity, red, green, blue from the lowest byte up, as in an Ink
-    enum : uint32_t { Free = 1, Added = 2 };  // Added: blended additively by a shader that also does alpha blending
+    uint32_t color;  // opacity, red, green, blue from the lowest byte up, as in an Ink
+    // Additive quads are drawn by a shader that also does alpha blending.
+    enum : uint32_t { Arbitrary = 1, Additive = 2 };
     uint32_t kind = 0;
 };
 // Triangles are queued in the GPU's vertex format. Their colours are interpolated between the vertices.

@@ -16,34 +16,34 @@
 
 namespace library::hardware {
 
-using Four = std::array<float, 4>;
-using Rows = std::array<Four, 4>;
+using Vec4 = std::array<float, 4>;
+using Mat4 = std::array<Vec4, 4>;
 
 // These structs match the constants in shaders/mesh.glsl.
 struct SceneValues {
-    Rows toTarget;
-    std::array<Rows, 3> toShadow;
-    std::array<Four, 3> shadowEdge;
-    Four fog;
-    PointF targetCorner, maskPixel;
-    Four shadowBlur;
+    Mat4 toClipSpace;
+    std::array<Mat4, 3> toShadow;
+    std::array<Vec4, 3> shadowFade;
+    Vec4 fog;
+    PointF targetOrigin, maskPixel;
+    Vec4 shadowBlur;
     struct Light {
-        Four position, direction, diffuse, specular, ambient, attenuation, shadows;
+        Vec4 position, direction, diffuse, specular, ambient, attenuation, shadows;
     };
     std::array<Light, 6> lights;
 };
 struct MaterialValues {
     ColorF diffuse, specular, ambient, emissive;
-    Four tint, added, fogColor;  // the w components hold opacity, specular power and outline width
+    Vec4 tint, added, fogColor;  // the w components hold opacity, specular power and outline width
     ColorF outlineColor, custom;
-    Four uvTransformU, uvTransformV, tested, blends;
-    float matrixCount, inkOpacity, room[2];
-    std::array<Four, 3> toCamera;  // used if the draw has a single matrix
+    Vec4 uvTransformU, uvTransformV, alphaTest, blends;
+    float matrixCount, inkOpacity, padding[2];
+    std::array<Vec4, 3> toCamera;  // used if the draw has a single matrix
 };
 
 // A constant buffer that is uploaded only when it changes. The structs contain only vec4s, so memcmp can compare them.
 template <class Values>
-struct Sent {
+struct ConstantBuffer {
     std::shared_ptr<gpu::Buffer> buffer;
     Values values;
     void Set(int slot, const Values& wanted) {
@@ -58,8 +58,8 @@ struct Sent {
 };
 
 static struct {
-    Sent<SceneValues> scene;
-    Sent<MaterialValues> material;
+    ConstantBuffer<SceneValues> scene;
+    ConstantBuffer<MaterialValues> material;
     std::shared_ptr<gpu::Buffer> matrices;
     std::vector<gpu::Surface> targets;  // render targets of the current draw
     ShaderConstants noConstants;        // zeros, bound to the slots for which a material supplies no constants
@@ -73,9 +73,9 @@ void Release3D() {
     ReleaseMeshPrograms();
     ++deviceNumber;
 }
-template <class Made>
-static bool IsGone(const Made& made) {
-    return made.deviceNumber != deviceNumber;
+template <class Resource>
+static bool IsFromOldDevice(const Resource& resource) {
+    return resource.deviceNumber != deviceNumber;
 }
 
 int CountTargets() { return GetDevice()->MaxTargets(); }
@@ -96,25 +96,25 @@ static int FindShader(int handle, ShaderKind kind) {
     return shader && shader->kind == kind ? handle : 0;
 }
 
-static Four With(const auto& three, float last) {
+static Vec4 MakeVec4(const auto& three, float last) {
     const auto& [x, y, z] = three;
     return {float(x), float(y), float(z), last};
 }
-static Four With(const ColorF& c, float last) { return {c.red, c.green, c.blue, last}; }
+static Vec4 MakeVec4(const ColorF& c, float last) { return {c.red, c.green, c.blue, last}; }
 
 static SceneValues::Light Describe(const Light& light, const Matrix4D& view) {
-    const auto see = [&view](const VectorD& v, double w, float last) -> Four {
+    const auto toCamera = [&view](const VectorD& v, double w, float last) -> Vec4 {
         const auto [x, y, z, unused] = TransformVector(v, view, w);
         return {float(x), float(y), float(z), last};
     };
     const float outer = std::cos(light.outerCone / 2), fading = std::cos(light.innerCone / 2) - outer;
-    return {.position = see(light.position, 1, light.range * light.range),
-            .direction = see(Normalize(light.direction), 0, std::max(light.falloff, 1e-6f)),
-            .diffuse = With(light.diffuse, outer),
-            .specular = With(light.specular, 1 / (std::abs(fading) < 1e-7f ? 1e-5f : fading)),
-            .ambient = With(light.ambient, 0),
-            .attenuation = With(light.attenuation, 0),
-            .shadows = With(light.shadows, 0)};
+    return {.position = toCamera(light.position, 1, light.range * light.range),
+            .direction = toCamera(Normalize(light.direction), 0, std::max(light.falloff, 1e-6f)),
+            .diffuse = MakeVec4(light.diffuse, outer),
+            .specular = MakeVec4(light.specular, 1 / (std::abs(fading) < 1e-7f ? 1e-5f : fading)),
+            .ambient = MakeVec4(light.ambient, 0),
+            .attenuation = MakeVec4(light.attenuation, 0),
+            .shadows = MakeVec4(light.shadows, 0)};
 }
 
 // The textures of a material, each with its texture unit and the shader option that it enables.
@@ -123,18 +123,20 @@ static constexpr struct {
     int unit;
     MeshOption option;
     bool needsLight;
-    bool ends;  // always clamped, because the strongest light maps to the texture's edge or beyond
-} TextureSlots[] = {
-    {&Material::texture, 0, Textured, false, false}, {&Material::layer, 7, Layered, false, false},
-    {&Material::normalMap, 1, Bumped, true, false},  {&Material::specularMap, 2, SpecularMapped, true, false},
-    {&Material::toonRamp, 3, ToonRamp, true, true},  {&Material::toonSpecularRamp, 4, ToonSpecularRamp, true, true},
-    {&Material::sphereMap, 5, Sphere, true, true}};
+    bool clamped;  // always clamped, because the strongest light maps to the texture's edge or beyond
+} TextureSlots[] = {{&Material::texture, 0, Textured, false, false},
+                    {&Material::layer, 7, Layered, false, false},
+                    {&Material::normalMap, 1, NormalMapped, true, false},
+                    {&Material::specularMap, 2, SpecularMapped, true, false},
+                    {&Material::toonRamp, 3, ToonRamp, true, true},
+                    {&Material::toonSpecularRamp, 4, ToonSpecularRamp, true, true},
+                    {&Material::sphereMap, 5, Sphere, true, true}};
 // The first units of the remaining textures: three shadow maps, four for custom shaders, and the mask.
 constexpr int ShadowUnit = 8, CustomUnit = 11, MaskUnit = 15;
 
 // Returns null if nothing has been drawn to the shadow map.
 static gpu::Texture* FindShadowDepth(const ShadowMap* map) {
-    return map && map->texture && !IsGone(*map->texture) ? map->texture->depth.get() : nullptr;
+    return map && map->texture && !IsFromOldDevice(*map->texture) ? map->texture->depth.get() : nullptr;
 }
 
 static float GetBlur(const ShadowMap& map) { return map.blur > 0 ? std::min(map.blur, 8.f) : 0; }
@@ -178,27 +180,28 @@ static const gpu::VertexLayout& GetLayout(int weights) {
 
 static gpu::Buffer* Update(MeshBuffer& buffer) {
     gpu::Device& device = *GetDevice();
-    if (!buffer.device || IsGone(buffer) || buffer.device->size != buffer.bytes.size())
-        buffer.device = device.CreateBuffer(buffer.bytes.size(), buffer.bytes);
+    if (!buffer.gpuBuffer || IsFromOldDevice(buffer) || buffer.gpuBuffer->size != buffer.bytes.size())
+        buffer.gpuBuffer = device.CreateBuffer(buffer.bytes.size(), buffer.bytes);
     else if (buffer.changedFrom != buffer.changedTo)
-        device.UpdateBuffer(*buffer.device, buffer.changedFrom,
+        device.UpdateBuffer(*buffer.gpuBuffer, buffer.changedFrom,
                             std::span(buffer.bytes).subspan(buffer.changedFrom, buffer.changedTo - buffer.changedFrom));
     buffer.changedFrom = buffer.changedTo = 0;
     buffer.deviceNumber = deviceNumber;
-    return buffer.device.get();
+    return buffer.gpuBuffer.get();
 }
 
 static gpu::Texture* EnsureShadowDepth(ShadowMap& map) {
-    ShadowTexture& own = *map.texture;
-    if (!own.depth || IsGone(own)) {
-        own.depth = GetDevice()->CreateTexture({.width = map.size.width,
-                                                .height = map.size.height,
-                                                .format = FindDepthFormat(),
-                                                .usage = gpu::DepthTarget | gpu::Sampled});
-        own.deviceNumber = deviceNumber, own.fresh = true;
+    ShadowTexture& shadowTexture = *map.texture;
+    if (!shadowTexture.depth || IsFromOldDevice(shadowTexture)) {
+        shadowTexture.depth = GetDevice()->CreateTexture({.width = map.size.width,
+                                                          .height = map.size.height,
+                                                          .format = FindDepthFormat(),
+                                                          .usage = gpu::DepthTarget | gpu::Sampled});
+        shadowTexture.deviceNumber = deviceNumber, shadowTexture.needsClear = true;
     }
-    if (own.depth && std::exchange(own.fresh, false)) GetDevice()->ClearDepth(*own.depth, 1);
-    return own.depth.get();
+    if (shadowTexture.depth && std::exchange(shadowTexture.needsClear, false))
+        GetDevice()->ClearDepth(*shadowTexture.depth, 1);
+    return shadowTexture.depth.get();
 }
 
 // Returns the equivalent of a blend mode for a target with premultiplied alpha.
@@ -218,8 +221,8 @@ static const BlendRow& FindPremultipliedRow(Blend blend) {
 }
 
 static SceneValues DescribeScene(const SceneView& view, bool foggy) {
-    SceneValues scene = {.toTarget = Matrix4(view.toTarget).rows};
-    scene.targetCorner = view.into ? Point{} : GetDrawCorner();
+    SceneValues scene = {.toClipSpace = Matrix4(view.toClipSpace).rows};
+    scene.targetOrigin = view.shadowTarget ? Point{} : GetDrawOrigin();
     if (const gpu::Texture* mask = GetMaskTexture())
         scene.maskPixel = {1.f / float(mask->desc.width), 1.f / float(mask->desc.height)};
     for (size_t i = 0; i < view.lights.size(); ++i) scene.lights[i] = Describe(view.lights[i], view.view);
@@ -228,7 +231,7 @@ static SceneValues DescribeScene(const SceneView& view, bool foggy) {
         const gpu::Texture* depth = FindShadowDepth(map);
         if (!depth) continue;
         scene.toShadow[i] = Matrix4(view.toShadow[i]).rows;
-        scene.shadowEdge[i] = {map->bias, std::max(map->edge, 1e-6f), float(depth->desc.width),
+        scene.shadowFade[i] = {map->bias, std::max(map->fadeDepth, 1e-6f), float(depth->desc.width),
                                float(depth->desc.height)};
         scene.shadowBlur[i] = GetBlur(*map);
     }
@@ -241,14 +244,14 @@ static SceneValues DescribeScene(const SceneView& view, bool foggy) {
 }
 
 // Returns the matrix columns that produce x, y and z.
-static std::array<Four, 3> GetColumns(const Matrix4D& m) {
-    std::array<Four, 3> columns;
+static std::array<Vec4, 3> GetColumns(const Matrix4D& m) {
+    std::array<Vec4, 3> columns;
     for (size_t c = 0; c < 3; ++c)
         columns[c] = {float(m.rows[0][c]), float(m.rows[1][c]), float(m.rows[2][c]), float(m.rows[3][c])};
     return columns;
 }
 static void UploadMatrices(std::span<const Matrix4D> matrices) {
-    static std::vector<std::array<Four, 3>> columns;
+    static std::vector<std::array<Vec4, 3>> columns;
     columns.clear();
     for (const Matrix4D& matrix : matrices) columns.push_back(GetColumns(matrix));
     gpu::Device& device = *GetDevice();
@@ -284,7 +287,7 @@ gpu::Texture* FindDepth(const Texture* texture) {
 void ClearDepth(Rect area) {
     DepthTexture& depth = GetDepth();
     if (!depth.texture || depth.isClear) return;
-    const Point corner = GetDrawCorner();
+    const Point corner = GetDrawOrigin();
     depth.isClear = SizeOf(area) == Size{depth.texture->desc.width, depth.texture->desc.height};
     area = Moved(area, corner.x, corner.y);
     BeginDirect().ClearDepth(*depth.texture, 1, &area);
@@ -295,8 +298,8 @@ void ClearDepth(Rect area) {
 static bool SetTarget(const SceneView& view, int pixelShader) {
     gpu::Device& device = *GetDevice();
     state.targets.clear();
-    if (view.into) {
-        gpu::Texture* depth = EnsureShadowDepth(*view.into);
+    if (view.shadowTarget) {
+        gpu::Texture* depth = EnsureShadowDepth(*view.shadowTarget);
         if (!depth) return false;
         device.SetTargets({}, depth);
         device.SetViewport({0, 0, depth->desc.width, depth->desc.height});
@@ -314,7 +317,7 @@ static bool SetTarget(const SceneView& view, int pixelShader) {
         const bool isWritten = texture && shader->source.find(output) != output.npos;
         state.targets.push_back({isWritten ? GetDedicatedTexture(*texture->image) : nullptr, face, level});
     }
-    const Point corner = GetDrawCorner();
+    const Point corner = GetDrawOrigin();
     const Rect area = Moved(GetDrawSettings().area, corner.x, corner.y);
     for (const gpu::Surface& target : state.targets)
         if (target.texture) MarkDrawn(target);
@@ -332,7 +335,7 @@ static void SetCustomInputs(const Material& material) {
         gpu::Texture* texture = FindTexture(material.customTextures[size_t(i)]);
         UpdateMipmaps(texture);
         device.SetTexture(CustomUnit + i, texture,
-                          {.filter = filter, .mipLinear = texture && texture->desc.levels > 1});
+                          {.filter = filter, .useMipmaps = texture && texture->desc.levels > 1});
     }
     for (int i = 0; i < 5; ++i) {
         ShaderConstants* constants = LookupHandle<ShaderConstants>(material.customConstants[size_t(i)]);
@@ -341,7 +344,7 @@ static void SetCustomInputs(const Material& material) {
 }
 
 static void SetTextures(const Material& material, bool lit, MeshProgramKey& key) {
-    for (const auto& [member, unit, option, needsLight, ends] : TextureSlots) {
+    for (const auto& [member, unit, option, needsLight, clamped] : TextureSlots) {
         const MaterialTexture& slot = material.*member;
         gpu::Texture* texture = needsLight && !lit ? nullptr : FindTexture(slot.handle);
         if (!texture || texture->desc.cube) continue;
@@ -350,10 +353,10 @@ static void SetTextures(const Material& material, bool lit, MeshProgramKey& key)
         if (smooth) UpdateMipmaps(texture);
         GetDevice()->SetTexture(unit, texture,
                                 {.filter = smooth ? gpu::Filter(slot.filter) : gpu::Filter::Point,
-                                 .samples = std::clamp(slot.samples, 1, 16),
-                                 .mipLinear = smooth && texture->desc.levels > 1,
-                                 .u = ends ? gpu::Address::Clamp : gpu::Address(slot.u - 1),
-                                 .v = ends ? gpu::Address::Clamp : gpu::Address(slot.v - 1)});
+                                 .maxAnisotropy = std::clamp(slot.samples, 1, 16),
+                                 .useMipmaps = smooth && texture->desc.levels > 1,
+                                 .u = clamped ? gpu::Address::Clamp : gpu::Address(slot.u - 1),
+                                 .v = clamped ? gpu::Address::Clamp : gpu::Address(slot.v - 1)});
     }
 }
 
@@ -361,9 +364,10 @@ static bool HasColor(const ColorF& c) { return c.red != 0 || c.green != 0 || c.b
 
 static void SetLights(const Material& material, const SceneView& view, MeshProgramKey& key) {
     key.Set(Lit, 1);
-    key.Set(Directional, view.counts[0]), key.Set(Spots, view.counts[1]), key.Set(Points, view.counts[2]);
+    key.Set(Directional, view.lightCounts[0]), key.Set(Spots, view.lightCounts[1]),
+        key.Set(Points, view.lightCounts[2]);
     key.Set(Specular, std::max({material.specular.red, material.specular.green, material.specular.blue}) > 1e-5f);
-    key.Set(Glowing, HasColor(material.emissive) || HasColor(material.ambient));
+    key.Set(Ambient, HasColor(material.emissive) || HasColor(material.ambient));
     key.Set(Toon, material.kind == Material::Toon ? 1 : material.kind == Material::ToonSphere ? 2 : 0);
     for (int i = 0; i < 3; ++i)
         if (gpu::Texture* depth = FindShadowDepth(view.shadows[size_t(i)])) {
@@ -392,30 +396,30 @@ static Blending FindBlending(const MeshDraw& mesh, const Material& material) {
 static void PrepareColors(const Material& material, const Blending& blending, bool foggy, MeshProgramKey& key) {
     using enum BlendRow::Family;
     const BlendRow::Family family = blending.row.family;
-    const bool multiplies = &blending.state != &blending.row;
-    key.Set(MeshOption::Inverted, family == Inverse || family == StrongInverse);
-    key.Set(MeshOption::Quadruple, family == BlendRow::Quadruple || family == StrongQuadruple);
-    key.Set(MeshOption::Strong, family >= BlendRow::Strong);
+    const bool premultiplies = &blending.state != &blending.row;
+    key.Set(MeshOption::Inverted, family == Inverse || family == OpacityScaledInverse);
+    key.Set(MeshOption::Quadruple, family == BlendRow::Quadruple || family == OpacityScaledQuadruple);
+    key.Set(MeshOption::OpacityScaled, family >= BlendRow::OpacityScaled);
     key.Set(MeshOption::Faded, family == BlendRow::Faded);
-    key.Set(MeshOption::Premultiplied, multiplies);
+    key.Set(MeshOption::Premultiplied, premultiplies);
     key.Set(MeshOption::Opaque, material.ink.opaque);
     key.Set(MeshOption::Translucent,
-            blending.translucent || key.options[Whole]);  // a custom shader can output any alpha
+            blending.translucent || key.options[AllVaryings]);  // a custom shader can output any alpha
     key.Set(MeshOption::Discards, blending.row.discards && blending.translucent);
-    key.Set(MeshOption::Tested, material.alphaTest != Comparison::Always);
+    key.Set(MeshOption::AlphaTested, material.alphaTest != Comparison::Always);
     key.Set(MeshOption::Foggy, foggy);
-    key.Set(MeshOption::Tinted, foggy || multiplies || family != Plain || material.ink.tint != Ink().tint ||
+    key.Set(MeshOption::Tinted, foggy || premultiplies || family != Plain || material.ink.tint != Ink().tint ||
                                     material.added != Material().added);
 }
 
 // Returns the vectors that map (u, v, 1, 1) in the material's main texture to u and v in the GPU texture.
-static std::array<Four, 2> GetTextureTransform(const MeshDraw& mesh, const MaterialTexture& slot) {
+static std::array<Vec4, 2> GetTextureTransform(const MeshDraw& mesh, const MaterialTexture& slot) {
     Matrix4 transform = mesh.textureTransform ? *mesh.textureTransform : Matrix4();
     transform.rows[0][0] *= slot.scale.x, transform.rows[1][1] *= slot.scale.y;
     const Texture* texture = slot.handle > 0 ? LookupHandle<Texture>(slot.handle) : nullptr;
-    const PointF corner = texture ? texture->corner : PointF{};
+    const PointF corner = texture ? texture->offset : PointF{};
     const Size all = texture ? texture->image->size : Size{1, 1}, part = texture ? texture->size : all;
-    const auto column = [&transform](size_t c, float first, int size, int of) -> Four {
+    const auto column = [&transform](size_t c, float first, int size, int of) -> Vec4 {
         const float scale = float(size) / float(of);
         return {transform.rows[0][c] * scale, transform.rows[1][c] * scale, transform.rows[2][c] * scale,
                 transform.rows[3][c] * scale + first / float(of)};
@@ -426,13 +430,13 @@ static std::array<Four, 2> GetTextureTransform(const MeshDraw& mesh, const Mater
 static MaterialValues DescribeMaterial(const MeshDraw& mesh, const Material& material, const Blending& blending,
                                        const SceneView& view) {
     const auto [uvTransformU, uvTransformV] = GetTextureTransform(mesh, material.texture);
-    const auto share = [](int value) { return float(value) / 255; };
-    const auto shares = [share](const auto& three, float last) -> Four {
+    const auto normalized = [](int value) { return float(value) / 255; };
+    const auto normalizedVec4 = [normalized](const auto& three, float last) -> Vec4 {
         const auto& [a, b, c] = three;
-        return {share(a), share(b), share(c), last};
+        return {normalized(a), normalized(b), normalized(c), last};
     };
     ColorF emissive = material.emissive;
-    for (const Light& light : view.lights.first(size_t(view.counts[0]))) {
+    for (const Light& light : view.lights.first(size_t(view.lightCounts[0]))) {
         emissive.red += material.ambient.red * light.ambient.red;
         emissive.green += material.ambient.green * light.ambient.green;
         emissive.blue += material.ambient.blue * light.ambient.blue;
@@ -441,90 +445,96 @@ static MaterialValues DescribeMaterial(const MeshDraw& mesh, const Material& mat
     const Color fog = fogs[blending.row.fog];
     const int passes = int(material.alphaTest) - 1;  // one bit each for less, equal and greater
     const ColorF outline = material.outlineColor;
-    return {
-        .diffuse = material.diffuse,
-        .specular = material.specular,
-        .ambient = material.ambient,
-        .emissive = emissive,
-        .tint = shares(material.ink.tint, mesh.opacity * share(blending.opacity)),
-        .added = shares(material.added, std::max(material.power, 1e-11f)),
-        .fogColor = shares(std::array{fog.red, fog.green, fog.blue}, mesh.outline),
-        .outlineColor = {outline.red, outline.green, outline.blue, 1},
-        .custom = material.custom,
-        .uvTransformU = uvTransformU,
-        .uvTransformV = uvTransformV,
-        .tested = {float(passes & 1), float(passes >> 1 & 1), float(passes >> 2 & 1), float(material.alphaReference)},
-        .blends = {float(material.layer.blend), float(material.toonRamp.blend), float(material.toonSpecularRamp.blend),
-                   float(material.sphereMap.blend)},
-        .matrixCount = float(mesh.matrices.size()) / float(mesh.instances),
-        .inkOpacity = share(blending.opacity),
-        .toCamera = GetColumns(mesh.matrices[0])};
+    return {.diffuse = material.diffuse,
+            .specular = material.specular,
+            .ambient = material.ambient,
+            .emissive = emissive,
+            .tint = normalizedVec4(material.ink.tint, mesh.opacity * normalized(blending.opacity)),
+            .added = normalizedVec4(material.added, std::max(material.power, 1e-11f)),
+            .fogColor = normalizedVec4(std::array{fog.red, fog.green, fog.blue}, mesh.outline),
+            .outlineColor = {outline.red, outline.green, outline.blue, 1},
+            .custom = material.custom,
+            .uvTransformU = uvTransformU,
+            .uvTransformV = uvTransformV,
+            .alphaTest = {float(passes & 1), float(passes >> 1 & 1), float(passes >> 2 & 1),
+                          float(material.alphaReference)},
+            .blends = {float(material.layer.blend), float(material.toonRamp.blend),
+                       float(material.toonSpecularRamp.blend), float(material.sphereMap.blend)},
+            .matrixCount = float(mesh.matrices.size()) / float(mesh.instances),
+            .inkOpacity = normalized(blending.opacity),
+            .toCamera = GetColumns(mesh.matrices[0])};
 }
 
 // Only depth matters in a shadow map. Sloped surfaces are biased by their change in depth over one texel in each of the
 // two directions, because a lookup also samples the neighbouring texels and the surface would otherwise shadow itself.
 // A blurred map samples further away, so it needs a larger bias.
-static void SetDeviceState(const Material& material, const Blending& blending, const ShadowMap* inMap, bool isOutline) {
+static void SetDeviceState(const Material& material, const Blending& blending, const ShadowMap* shadowMap,
+                           bool isOutline) {
     gpu::Device& device = *GetDevice();
-    const bool covers =
-        inMap || (material.ink.blend == Blend::Mix && !blending.translucent);  // faster without blending
-    device.SetBlend(covers ? gpu::BlendState{} : blending.state.state);
-    const Comparison comparison = inMap ? Comparison::LessEqual : material.depthComparison;
-    device.SetDepth({material.depthTest || inMap, material.depthWrite || inMap, gpu::Comparison(int(comparison) - 1)});
+    const bool isOpaque =
+        shadowMap || (material.ink.blend == Blend::Mix && !blending.translucent);  // faster without blending
+    device.SetBlend(isOpaque ? gpu::BlendState{} : blending.state.state);
+    const Comparison comparison = shadowMap ? Comparison::LessEqual : material.depthComparison;
+    device.SetDepth(
+        {material.depthTest || shadowMap, material.depthWrite || shadowMap, gpu::Comparison(int(comparison) - 1)});
     constexpr std::array culls = {gpu::Cull::None, gpu::Cull::Back, gpu::Cull::Front};
-    const Material::Cull cull = inMap ? Material::None : isOutline ? Material::Front : material.cull;
+    const Material::Cull cull = shadowMap ? Material::None : isOutline ? Material::Front : material.cull;
     device.SetRaster({.cull = culls[cull],
                       .wireframe = material.wireframe,
                       .depthBias = float(material.depthBias),
-                      .slopeBias = inMap ? 2 + GetBlur(*inMap) : 0});
+                      .slopeBias = shadowMap ? 2 + GetBlur(*shadowMap) : 0});
 }
 
 // Lights the mesh on the CPU, for GPUs that are too limited for the lighting shaders.
 static void RenderLitOnCpu(const MeshDraw& mesh, const Material& material, const SceneView& view) {
     static MeshBuffer buffer;
-    static const std::array<Matrix4D, 1> still = {};
+    static const std::array<Matrix4D, 1> identity = {};
     MeshDraw lit = mesh;
-    lit.vertices = &buffer, lit.matrices = still, lit.weights = 0, lit.instances = 1, lit.colored = lit.lit = true;
-    Material own = material;
-    own.diffuse = own.specular = {1, 1, 1, 1};
-    if (own.kind != Material::Plain) {
-        own.layer = own.toonRamp.handle ? own.toonRamp : own.sphereMap;
-        own.layer.u = own.layer.v = MaterialTexture::Clamp;  // as in SetTextures
+    lit.vertices = &buffer, lit.matrices = identity, lit.weights = 0, lit.instances = 1,
+    lit.colored = lit.prelit = true;
+    Material litMaterial = material;
+    litMaterial.diffuse = litMaterial.specular = {1, 1, 1, 1};
+    if (litMaterial.kind != Material::Plain) {
+        litMaterial.layer = litMaterial.toonRamp.handle ? litMaterial.toonRamp : litMaterial.sphereMap;
+        litMaterial.layer.u = litMaterial.layer.v = MaterialTexture::Clamp;  // as in SetTextures
     }
     for (int instance = 0; instance < mesh.instances; ++instance) {
         const std::vector<Vertex3D> vertices = LightVertices(mesh, instance, material, view);
         buffer.bytes.resize(vertices.size() * sizeof(Vertex3D));
         buffer.Write(0, std::as_bytes(std::span(vertices)));
-        RenderMesh(lit, own, view);
+        RenderMesh(lit, litMaterial, view);
     }
 }
 
 void RenderMesh(const MeshDraw& mesh, const Material& material, const SceneView& view) {
     gpu::Device& device = BeginDirect();
-    const bool inMap = view.into, isOutline = mesh.outline > 0, plain = mesh.pixels || material.kind == Material::Unlit;
-    const bool lit = !plain && !isOutline && !inMap && view.lighting && !mesh.lit;
-    const bool foggy = !plain && !inMap && view.fog.enabled;
-    MeshProgramKey key = {.vertexShader = FindShader(material.vertexShader, ShaderKind::Vertex),
-                          .pixelShader = isOutline || inMap ? 0 : FindShader(material.pixelShader, ShaderKind::Pixel)};
-    const bool isOwn = key.vertexShader || key.pixelShader;
-    const bool masked = !inMap && (material.ink.masked || GetDrawSettings().masked) && GetMaskTexture();
-    key.Set(Whole, isOwn), key.Set(Colored, (mesh.colored || isOwn) && !isOutline), key.Set(Outline, isOutline);
+    const bool isShadowPass = view.shadowTarget, isOutline = mesh.outline > 0,
+               isUnlit = mesh.screenSpace || material.kind == Material::Unlit;
+    const bool lit = !isUnlit && !isOutline && !isShadowPass && view.lighting && !mesh.prelit;
+    const bool foggy = !isUnlit && !isShadowPass && view.fog.enabled;
+    MeshProgramKey key = {
+        .vertexShader = FindShader(material.vertexShader, ShaderKind::Vertex),
+        .pixelShader = isOutline || isShadowPass ? 0 : FindShader(material.pixelShader, ShaderKind::Pixel)};
+    const bool isCustom = key.vertexShader || key.pixelShader;
+    const bool masked = !isShadowPass && (material.ink.masked || GetDrawSettings().masked) && GetMaskTexture();
+    key.Set(AllVaryings, isCustom), key.Set(Colored, (mesh.colored || isCustom) && !isOutline),
+        key.Set(Outline, isOutline);
     key.Set(Instanced, mesh.instances > 1), key.Set(Bones, mesh.weights), key.Set(Masked, masked);
-    key.Set(VertexLit, mesh.lit);
+    key.Set(VertexLit, mesh.prelit);
 
     if (!SetTarget(view, key.pixelShader)) return;
     if (!isOutline) SetTextures(material, lit, key);
     if (lit) SetLights(material, view, key);
-    if (isOwn) SetCustomInputs(material);
+    if (isCustom) SetCustomInputs(material);
     if (masked) device.SetTexture(MaskUnit, GetMaskTexture());
     const Blending blending = FindBlending(mesh, material);
     PrepareColors(material, blending, foggy, key);
     gpu::Program* program = FindProgram(key);
-    if (!program && lit && !isOwn) return RenderLitOnCpu(mesh, material, view);
+    if (!program && lit && !isCustom) return RenderLitOnCpu(mesh, material, view);
     gpu::Buffer *vertices = Update(*mesh.vertices), *indices = mesh.indices ? Update(*mesh.indices) : nullptr;
     if (!program || !vertices || (mesh.indices && !indices)) return;  // the error has already been logged
 
-    SetDeviceState(material, blending, view.into, isOutline);
+    SetDeviceState(material, blending, view.shadowTarget, isOutline);
     state.scene.Set(0, DescribeScene(view, foggy));
     state.material.Set(1, DescribeMaterial(mesh, material, blending, view));
     if (mesh.instances > 1 || mesh.weights) UploadMatrices(mesh.matrices);

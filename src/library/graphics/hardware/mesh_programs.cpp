@@ -27,28 +27,28 @@ static constexpr struct {
     {Colored, "COLORED"},
     {ShadowTaps, "SHADOW_TAPS"},
     {Specular, "SPECULAR"},
-    {Glowing, "GLOWING"},
+    {Ambient, "AMBIENT"},
     {Outline, "OUTLINE"},
     {Textured, "TEXTURED"},
     {Opaque, "OPAQUE"},
     {Layered, "LAYERED"},
-    {Bumped, "BUMPED"},
+    {NormalMapped, "NORMAL_MAPPED"},
     {SpecularMapped, "SPECULAR_MAPPED"},
     {Sphere, "SPHERE"},
     {ToonRamp, "TOON_RAMP"},
     {ToonSpecularRamp, "TOON_SPECULAR_RAMP"},
     {Foggy, "FOGGY"},
     {Masked, "MASKED"},
-    {Tested, "TESTED"},
+    {AlphaTested, "ALPHA_TESTED"},
     {Translucent, "TRANSLUCENT"},
     {Discards, "DISCARDS"},
     {Tinted, "TINTED"},
     {Inverted, "INVERTED"},
     {Quadruple, "QUADRUPLE"},
-    {Strong, "STRONG"},
+    {OpacityScaled, "OPACITY_SCALED"},
     {Faded, "FADED"},
     {Premultiplied, "PREMULTIPLIED"},
-    {Whole, "WHOLE"},
+    {AllVaryings, "ALL_VARYINGS"},
 };
 static_assert([] {
     for (size_t i = 0; i < std::size(MeshOptions); ++i)
@@ -71,19 +71,19 @@ struct CustomPrograms {
 };
 
 // Returns null if the GPU rejects the program. An empty source selects the built-in shader.
-static std::shared_ptr<gpu::Program> Link(const MeshProgramKey& key, std::string_view ownVertex,
-                                          std::string_view ownPixel) {
+static std::shared_ptr<gpu::Program> Link(const MeshProgramKey& key, std::string_view customVertex,
+                                          std::string_view customPixel) {
     if (key.options[Lit] && AreProgramsLimited()) return nullptr;
-    std::string keys = "MATRICES=" + std::to_string(CountMatrices());
+    std::string defines = "MATRICES=" + std::to_string(CountMatrices());
     for (const auto& [option, name] : MeshOptions)
-        if (key.options[option] || option <= Instanced) keys += FormatText(" %s=%d", name, int(key.options[option]));
-    const auto half = [](std::string source, std::string_view file, std::string_view own) {
-        if (!own.empty()) source += "#define CUSTOM\n";
+        if (key.options[option] || option <= Instanced) defines += FormatText(" %s=%d", name, int(key.options[option]));
+    const auto composeSource = [](std::string source, std::string_view file, std::string_view custom) {
+        if (!custom.empty()) source += "#define CUSTOM\n";
         source.append(FindShaderSource("mesh")).append(FindShaderSource(file));
-        return own.empty() ? source : source.append("\n#line FIRST_LINE\n").append(own);
+        return custom.empty() ? source : source.append("\n#line FIRST_LINE\n").append(custom);
     };
-    return LinkProgram("mesh", keys, half("#define VERTEX\n", "mesh_vertex", ownVertex),
-                       half("", "mesh_pixel", ownPixel));
+    return LinkProgram("mesh", defines, composeSource("#define VERTEX\n", "mesh_vertex", customVertex),
+                       composeSource("", "mesh_pixel", customPixel));
 }
 
 gpu::Program* FindProgram(const MeshProgramKey& key) {
@@ -102,7 +102,7 @@ gpu::Program* FindProgram(const MeshProgramKey& key) {
 // Links the shader with the options that declare everything it may refer to.
 Result<void> CheckShader(const Shader& shader) {
     MeshProgramKey key;
-    for (const MeshOption option : {Directional, Lit, Specular, Textured, Whole}) key.Set(option, 1);
+    for (const MeshOption option : {Directional, Lit, Specular, Textured, AllVaryings}) key.Set(option, 1);
     const std::string_view source = shader.source;
     const bool isVertex = shader.kind == ShaderKind::Vertex;
     return Link(key, isVertex ? source : "", isVertex ? "" : source) ? Result<void>() : Error{GetDevice()->messages};

@@ -21,19 +21,19 @@ void Fill(Texture& texture, Rect area, Color color);
 bool FilterTexture(const FilterJob& job);
 void ReleaseFilterTextures();
 
-void SetScreen(Texture* screen, int face, int level);
+void SetRenderTarget(Texture* texture, int face, int level);
 void SetArea();
-void SetSecondTexture();
+void UpdateDrawSettings();
 
 void DrawPlain(Texture& texture, Ink ink, Rect part, PointF at);
 void DrawImage(Texture& texture, Ink ink, RectF part, RectF destination);
 void DrawQuad(Texture& texture, Ink ink, const Corners& corners);
 void DrawRotated(Texture& texture, Ink ink, const Rotation& rotation);
-struct Placing {           // positions a rotated image so that its texels align with screen pixels
-    PointF centre, half;   // centre of rotation, on the screen and within the image
+struct PixelAlignment {    // positions a rotated image so that its texels align with screen pixels
+    PointF centre, pivot;  // centre of rotation, on the screen and within the image
     bool shifted = false;  // `centre` was moved by half a pixel
 };
-void DrawRotated(Texture& texture, Ink ink, const Rotation& rotation, const Placing& placing);
+void DrawRotated(Texture& texture, Ink ink, const Rotation& rotation, const PixelAlignment& alignment);
 void DrawQuads(Texture& texture, Ink ink, std::span<const TextureQuad> quads);
 void DrawPageGlyphs(Texture& texture, Ink ink, std::span<const PageGlyph> glyphs);
 void DrawTriangles(Texture* texture, Ink ink, std::span<const ScreenVertex> corners);

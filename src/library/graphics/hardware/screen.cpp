@@ -12,24 +12,26 @@
 namespace library::hardware {
 
 static struct {
-    std::shared_ptr<gpu::Texture> screen;  // has the game's resolution, regardless of the window size
-    gpu::Surface target;                   // `screen` or an image's texture
-    gpu::Texture* resolved = nullptr;      // the texture that a multisampled target is resolved into, otherwise null
-    Rect part;                             // the area of `target` that is rendered to
+    std::shared_ptr<gpu::Texture> screen;   // has the game's resolution, regardless of the window size
+    gpu::Surface target;                    // `screen` or an image's texture
+    gpu::Texture* resolveTarget = nullptr;  // the texture that a multisampled target is resolved into, otherwise null
+    Rect part;                              // the area of `target` that is rendered to
     std::shared_ptr<gpu::Texture> mask;
     std::vector<uint8_t> pixels;  // result of the most recent read
 } state;
 
 const gpu::Surface& GetDrawTarget() { return state.target; }
 gpu::Texture* GetScreenTexture() { return state.screen.get(); }
-bool IsDrawnOn(const gpu::Texture* texture) { return texture == state.target.texture || texture == state.resolved; }
-Point GetDrawCorner() { return {state.part.left, state.part.top}; }
+bool IsDrawnOn(const gpu::Texture* texture) {
+    return texture == state.target.texture || texture == state.resolveTarget;
+}
+Point GetDrawOrigin() { return {state.part.left, state.part.top}; }
 gpu::Texture* GetMaskTexture() { return state.mask.get(); }
 
 bool ResizeScreen() {
     using enum gpu::Format;
-    const bool isNarrow = GetScreenColorDepth() == 16 && GetDevice()->FormatSupport(B5G6R5) & gpu::Target;
-    auto screen = MakeDeviceTexture(GetScreenSize(), isNarrow ? B5G6R5 : BGRX8);
+    const bool is16Bit = GetScreenColorDepth() == 16 && GetDevice()->FormatSupport(B5G6R5) & gpu::Target;
+    auto screen = MakeDeviceTexture(GetScreenSize(), is16Bit ? B5G6R5 : BGRX8);
     if (!screen) return false;
     Flush();
     if (!state.target.texture || state.target.texture == state.screen.get()) {
@@ -44,7 +46,7 @@ bool Open(bool old, bool gpuOnly) {
     if (!OpenDeviceState(gpu::OpenDevice(*GetMainWindow(), old))) return false;
     const bool refused = gpuOnly && GetDevice()->IsSoftwareDriver();
     // Try the longest shader program. A GPU that can't link it would fail to draw some images.
-    const bool drawsAll = !old || FindProgram("draw", "MIXED WIPE MASKED VARIED");
+    const bool drawsAll = !old || FindProgram("draw", "MIXED WIPE MASKED VERTEX_INK");
     if (refused) LogFormat("The graphics device %s was rejected: it is a software OpenGL driver", GetDevice()->Name());
     if (refused || !drawsAll || !GetFlatTexture(nullptr).texture || !ResizeScreen()) {
         Close();
@@ -64,24 +66,24 @@ void Close() {
     CloseDeviceState();
 }
 
-void SetScreen(Texture* screen, int face, int level) {
+void SetRenderTarget(Texture* texture, int face, int level) {
     const auto copy = [](gpu::Texture* from, gpu::Texture* to) {
         const Rect whole = {0, 0, to->desc.width, to->desc.height};
         CopyArea(*from, whole, {to}, whole);
     };
-    if (state.resolved) copy(state.target.texture, std::exchange(state.resolved, nullptr));
-    state.target = {screen ? GetDedicatedTexture(*screen->image) : state.screen.get(), face, level};
-    if (gpu::Texture* samples = screen && !level ? screen->image->onDevice->samples.get() : nullptr) {
-        state.resolved = std::exchange(state.target.texture, samples);
-        copy(state.resolved, samples);
+    if (state.resolveTarget) copy(state.target.texture, std::exchange(state.resolveTarget, nullptr));
+    state.target = {texture ? GetDedicatedTexture(*texture->image) : state.screen.get(), face, level};
+    if (gpu::Texture* multisampled = texture && !level ? texture->image->onDevice->multisampled.get() : nullptr) {
+        state.resolveTarget = std::exchange(state.target.texture, multisampled);
+        copy(state.resolveTarget, multisampled);
     }
-    state.part = !screen ? AreaAt({}, GetScreenSize())
-                 : level ? AreaAt({}, screen->image->SizeOfLevel(level))
-                         : screen->Pixels();
+    state.part = !texture ? AreaAt({}, GetScreenSize())
+                 : level  ? AreaAt({}, texture->image->SizeOfLevel(level))
+                          : texture->AreaInImage();
     batch.End();
 }
 void SetArea() { batch.area = GetDrawSettings().area; }
-void SetSecondTexture() { batch.End(); }
+void UpdateDrawSettings() { batch.End(); }
 
 bool CanDetectLoss() { return GetDevice()->CanDetectLoss(); }
 bool IsLost() { return GetDevice()->IsLost(); }
@@ -96,10 +98,10 @@ void Clear(Rect area) {
         if (texture) clear({GetDedicatedTexture(*texture->image), face, level});
 }
 void Fill(Texture& texture, Rect area, Color color) {
-    FillImage(*texture.image, Moved(area, texture.Pixels().left, texture.Pixels().top), color);
+    FillImage(*texture.image, Moved(area, texture.AreaInImage().left, texture.AreaInImage().top), color);
 }
 
-static ImageView ViewRead(Size size, const ColorFormat& format) {
+static ImageView PrepareReadBuffer(Size size, const ColorFormat& format) {
     ImageView view = {.format = format, .width = size.width, .height = size.height};
     view.pitch = view.width * view.format.bytesPerPixel;
     state.pixels.resize(size_t(view.pitch) * view.height);
@@ -116,7 +118,7 @@ static bool Read(TextureImage& image, const Rect& area, const ImageView& view) {
         const auto moved = [&part](const Rect& from) -> Rect {
             return {part.left - from.left, part.top - from.top, part.right - from.left, part.bottom - from.top};
         };
-        if (!Read(*piece.image, moved(piece.held), view.Part(moved(area)))) return false;
+        if (!Read(*piece.image, moved(piece.stored), view.Part(moved(area)))) return false;
     }
     if (IsInPieces(image)) return true;
     const DeviceImage* onDevice = ImageToRead(image);
@@ -126,10 +128,10 @@ static bool Read(TextureImage& image, const Rect& area, const ImageView& view) {
 
 Result<ImageView> ReadPixels(Texture* texture, Rect area) {
     Flush();
-    const ImageView view =
-        ViewRead(SizeOf(area), texture ? GetPixelFormat(*texture->image) : GetPixelFormat(state.screen->desc.format));
-    const Rect pixels = texture ? texture->Pixels() : Rect{};
-    const Rect part = AreaAt({area.left + pixels.left, area.top + pixels.top}, SizeOf(area));
+    const ImageView view = PrepareReadBuffer(
+        SizeOf(area), texture ? GetPixelFormat(*texture->image) : GetPixelFormat(state.screen->desc.format));
+    const Rect imageArea = texture ? texture->AreaInImage() : Rect{};
+    const Rect part = AreaAt({area.left + imageArea.left, area.top + imageArea.top}, SizeOf(area));
     const bool read = texture ? Read(*texture->image, part, view)
                               : GetDevice()->Read({state.screen.get()}, area, view.pixels, view.pitch);
     return read ? Result<ImageView>(view) : Error{"Cannot read the pixels from the GPU"};
@@ -140,7 +142,7 @@ Result<ImageView> ReadSurface(TextureImage& image, int face, int level) {
     gpu::Texture* texture = GetDedicatedTexture(image);
     if (level) UpdateMipmaps(texture);
     const Size size = image.SizeOfLevel(level);
-    const ImageView view = ViewRead(size, GetPixelFormat(image));
+    const ImageView view = PrepareReadBuffer(size, GetPixelFormat(image));
     const bool read = texture && GetDevice()->Read({texture, face, level}, AreaAt({}, size), view.pixels, view.pitch);
     return read ? Result<ImageView>(view) : Error{"Cannot read the pixels from the GPU"};
 }
@@ -157,18 +159,19 @@ Result<void> CopyPixels(Texture* source, Rect area, Texture& target, Point at) {
     if (!to || (source && !onDevice)) return noMemory;
     gpu::Texture* from = source ? onDevice->texture.get() : state.screen.get();
     if (!CanBeDrawnOn(*from) || !CanBeDrawnOn(*to)) return copyThroughMemory();  // the GPU can't copy such formats
-    const Rect pixels = source ? source->Pixels() : Rect{}, targetPixels = target.Pixels();
-    const Rect box = source ? Moved(area, int(onDevice->left) + pixels.left, int(onDevice->top) + pixels.top) : area;
-    const Rect destination = Moved(AreaAt(at, SizeOf(area)), targetPixels.left, targetPixels.top);
+    const Rect imageArea = source ? source->AreaInImage() : Rect{}, targetArea = target.AreaInImage();
+    const Rect box =
+        source ? Moved(area, int(onDevice->left) + imageArea.left, int(onDevice->top) + imageArea.top) : area;
+    const Rect destination = Moved(AreaAt(at, SizeOf(area)), targetArea.left, targetArea.top);
     if (from != to) return CopyArea(*from, box, {to}, destination), Result<void>();
     // Two areas of the same texture may overlap, so copy through a temporary texture.
     const Size size = SizeOf(area);
-    const std::shared_ptr<gpu::Texture> between = MakeDeviceTexture(size, to->desc.format);
-    if (!between) return noMemory;
+    const std::shared_ptr<gpu::Texture> temporary = MakeDeviceTexture(size, to->desc.format);
+    if (!temporary) return noMemory;
     const Rect whole = {0, 0, size.width, size.height};
-    CopyArea(*from, box, {between.get()}, whole);
-    CopyArea(*between, whole, {to}, destination);
-    KeepUntilDrawn(between, size);
+    CopyArea(*from, box, {temporary.get()}, whole);
+    CopyArea(*temporary, whole, {to}, destination);
+    KeepUntilDrawn(temporary, size);
     return {};
 }
 
@@ -183,7 +186,7 @@ void SetMask(const ImageView* mask, Rect changed) {
     }
     if (!state.mask || changed.IsEmpty()) return;
     BeforeTextureChange(state.mask.get());
-    GetDevice()->Update({state.mask.get()}, changed, mask->At(changed.left, changed.top), mask->pitch);
+    GetDevice()->Upload({state.mask.get()}, changed, mask->At(changed.left, changed.top), mask->pitch);
 }
 
 bool SubmitScreen() { return SubmitFrame(GetAppearance()); }

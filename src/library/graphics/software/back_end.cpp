@@ -57,9 +57,9 @@ static void ShowScreen() {
 
 static void SetArea() { SetPixelClip(GetDrawSettings().area); }
 
-static void SetScreen(Texture* screen, int /*face*/, int /*level*/) {
-    state.texture = screen ? PartOf(screen->image->memory, screen->Pixels()) : MemoryImage();
-    state.target = screen ? &state.texture : &state.screen;
+static void SetRenderTarget(Texture* texture, int /*face*/, int /*level*/) {
+    state.texture = texture ? PartOf(texture->image->memory, texture->AreaInImage()) : MemoryImage();
+    state.target = texture ? &state.texture : &state.screen;
 }
 
 }  // namespace software
@@ -82,9 +82,9 @@ const BackEnd SoftwareBackEnd = {
     .fill = software::Fill,
     .filterTexture = software::FilterTexture,
 
-    .setScreen = software::SetScreen,
+    .setRenderTarget = software::SetRenderTarget,
     .setArea = software::SetArea,
-    .setSecondTexture = software::SetSecondTexture,
+    .updateDrawSettings = software::UpdateDrawSettings,
 
     .drawPlain = software::DrawPlain,
     .drawImage = software::DrawImage,

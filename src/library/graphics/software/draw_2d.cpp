@@ -14,15 +14,16 @@ void DrawBehindMask(Rect area, const std::function<void(MemoryImage& target)>& d
     ClipRectToRect(area, GetDrawSettings().area);
     const MemoryImage from = BorrowPart(*state.target, area);
     if (!from.data || !HasColors(from.data->pixelKind)) return;
-    MemoryImage covered = GetScratchImage(state.covered, {from.width, from.height}, false, from.data->pixelKind);
-    if (!covered.data) return;
-    CopyRect(covered, from, from.Bounds(), {});
+    MemoryImage maskedBackup =
+        GetScratchImage(state.maskedBackup, {from.width, from.height}, false, from.data->pixelKind);
+    if (!maskedBackup.data) return;
+    CopyRect(maskedBackup, from, from.Bounds(), {});
     draw(*state.target);
     ClipRectToRect(area, state.mask->Bounds());
     const auto restore = [&]<class Pixel>(Pixel) {
         for (int y = area.top; y < area.bottom; ++y) {
             const uint8_t* mask = state.mask->Row(y) + area.left;
-            const auto* old = reinterpret_cast<const Pixel*>(covered.At(0, y - area.top));
+            const auto* old = reinterpret_cast<const Pixel*>(maskedBackup.At(0, y - area.top));
             auto* row = reinterpret_cast<Pixel*>(state.target->At(area.left, y));
             for (int x = 0; x < area.Width(); ++x) row[x] = mask[x] ? old[x] : row[x];
         }
@@ -30,9 +31,9 @@ void DrawBehindMask(Rect area, const std::function<void(MemoryImage& target)>& d
     from.data->pixelKind == PixelKind::XRGB32 ? restore(uint32_t()) : restore(uint16_t());
 }
 
-Rect Around(std::span<const Point> reach) {
-    const auto [left, right] = std::ranges::minmax(reach, {}, &Point::x);
-    const auto [top, bottom] = std::ranges::minmax(reach, {}, &Point::y);
+Rect BoundsOf(std::span<const Point> corners) {
+    const auto [left, right] = std::ranges::minmax(corners, {}, &Point::x);
+    const auto [top, bottom] = std::ranges::minmax(corners, {}, &Point::y);
     return {ClampToInt(left.x - int64_t{2}), ClampToInt(top.y - int64_t{2}), ClampToInt(right.x + int64_t{3}),
             ClampToInt(bottom.y + int64_t{3})};
 }
@@ -45,23 +46,23 @@ static void TreatAsOpaque(MemoryImage& pixels) {
 
 // `draw` has the signature of DrawOnto (state.h).
 template <class Draw>
-static void DrawPixels(const Texture& texture, Ink ink, const Rect& part, std::span<const Point> reach,
+static void DrawPixels(const Texture& texture, Ink ink, const Rect& part, std::span<const Point> corners,
                        const Draw& draw) {
     MemoryImage pixels = BorrowPart(PixelsOf(texture), part);
     if (!pixels.data) return;
     if (ink.opaque && pixels.data->hasAlpha) TreatAsOpaque(pixels);
     const Texture* second = FindSecondTexture();
-    if (!second) return DrawMasked(ink, reach, [&](MemoryImage& target) { draw(target, pixels, ink, nullptr); });
-    const bool joins = CombinesTextures();
+    if (!second) return DrawMasked(ink, corners, [&](MemoryImage& target) { draw(target, pixels, ink, nullptr); });
+    const bool combines = CombinesTextures();
     const bool covers = BorrowPart(PixelsOf(*second), MapToSecond(part)).data != nullptr;
     if (!covers && !GetDrawSettings().second.onScreen) return;
-    const MemoryImage over = joins ? MemoryImage() : WipeValuesOf(*second, MapToSecond(part));
-    if (!joins && !over.data) return;  // out of memory
-    DrawMasked(ink, reach, [&](MemoryImage& target) {
-        if (joins)
-            DrawCombined(target, pixels, {part.left, part.top}, ink, Around(reach), draw);
+    const MemoryImage wipeValues = combines ? MemoryImage() : WipeValuesOf(*second, MapToSecond(part));
+    if (!combines && !wipeValues.data) return;  // out of memory
+    DrawMasked(ink, corners, [&](MemoryImage& target) {
+        if (combines)
+            DrawCombined(target, pixels, {part.left, part.top}, ink, BoundsOf(corners), draw);
         else
-            draw(target, pixels, ink, &over);
+            draw(target, pixels, ink, &wipeValues);
     });
 }
 
@@ -84,11 +85,11 @@ void DrawImage(Texture& texture, Ink ink, RectF part, RectF destination) {
 }
 
 void DrawQuad(Texture& texture, Ink ink, const Corners& corners) {
-    std::array<Point, 4> whole;
-    std::ranges::transform(corners, whole.begin(), [](PointF corner) { return ToPixel(corner); });
-    DrawPixels(texture, ink, WholeOf(texture), whole,
+    std::array<Point, 4> rounded;
+    std::ranges::transform(corners, rounded.begin(), [](PointF corner) { return ToPixel(corner); });
+    DrawPixels(texture, ink, WholeOf(texture), rounded,
                [&](MemoryImage& target, const MemoryImage& pixels, Ink ink, const MemoryImage* wipe) {
-                   BlitQuad(target, pixels, whole, ink, wipe);
+                   BlitQuad(target, pixels, rounded, ink, wipe);
                });
 }
 
@@ -100,10 +101,10 @@ void DrawRotated(Texture& texture, Ink ink, const Rotation& rotation) {
                                .flip = rotation.flip};
     const auto [x, y] = blit.centre;
     const double length = (double(texture.size.width) + texture.size.height) * std::abs(rotation.scale.x);
-    const int64_t far = int64_t(std::min(1e10, length)) + 5;
-    const std::array<Point, 2> reach = {
-        {{ClampToInt(x - far), ClampToInt(y - far)}, {ClampToInt(x + far), ClampToInt(y + far)}}};
-    DrawPixels(texture, ink, WholeOf(texture), reach,
+    const int64_t radius = int64_t(std::min(1e10, length)) + 5;
+    const std::array<Point, 2> corners = {
+        {{ClampToInt(x - radius), ClampToInt(y - radius)}, {ClampToInt(x + radius), ClampToInt(y + radius)}}};
+    DrawPixels(texture, ink, WholeOf(texture), corners,
                [&](MemoryImage& target, const MemoryImage& pixels, Ink ink, const MemoryImage* wipe) {
                    BlitRotated(target, pixels, blit, ink, wipe);
                });
@@ -120,7 +121,7 @@ void DrawQuads(Texture& texture, Ink ink, std::span<const TextureQuad> quads) {
         std::array<Point, 4> positions;
         std::array<TexturedPoint, 4> p;
         for (size_t i = 0; i < 4; ++i) {
-            const Point part = ToPixel(quad.parts[i]);
+            const Point part = ToPixel(quad.texels[i]);
             positions[i] = ToPixel(quad.positions[i]);
             p[i] = {positions[i].x, positions[i].y, part.x, part.y};
         }

@@ -28,37 +28,38 @@ static void WriteGlyphs(MemoryImage& image, Rect clip, const MemoryGlyphs& text,
 }
 
 // Returns the bounding box of the glyphs, relative to the text's top-left corner.
-static Rect FindInk(const MemoryGlyphs& text) {
+static Rect GetBounds(const MemoryGlyphs& text) {
     if (text.glyphs.empty()) return {};
-    Rect ink = AreaAt(text.glyphs[0].position, text.glyphs[0].size);
+    Rect bounds = AreaAt(text.glyphs[0].position, text.glyphs[0].size);
     for (const MemoryGlyph& glyph : text.glyphs) {
         const Rect area = AreaAt(glyph.position, glyph.size);
-        ink = {std::min(ink.left, area.left), std::min(ink.top, area.top), std::max(ink.right, area.right),
-               std::max(ink.bottom, area.bottom)};
+        bounds = {std::min(bounds.left, area.left), std::min(bounds.top, area.top), std::max(bounds.right, area.right),
+                  std::max(bounds.bottom, area.bottom)};
     }
-    return ink;
+    return bounds;
 }
 
-static bool MayBeVisible(const TextAxes& axes, const RectF& ink) {
-    const std::array corners = {axes.Place(ink.left, ink.top), axes.Place(ink.right, ink.top),
-                                axes.Place(ink.right, ink.bottom), axes.Place(ink.left, ink.bottom)};
+static bool MayBeVisible(const TextAxes& axes, const RectF& bounds) {
+    const std::array corners = {axes.Place(bounds.left, bounds.top), axes.Place(bounds.right, bounds.top),
+                                axes.Place(bounds.right, bounds.bottom), axes.Place(bounds.left, bounds.bottom)};
     const auto [lowX, highX] = std::ranges::minmax(corners, {}, &PointF::x);
     const auto [lowY, highY] = std::ranges::minmax(corners, {}, &PointF::y);
-    constexpr float near = 2;  // margin for rounding, in pixels
+    constexpr float margin = 2;  // for rounding, in pixels
     const RectF area = GetDrawSettings().area;
-    return lowX.x <= area.right + near && highX.x >= area.left - near && lowY.y <= area.bottom + near &&
-           highY.y >= area.top - near;
+    return lowX.x <= area.right + margin && highX.x >= area.left - margin && lowY.y <= area.bottom + margin &&
+           highY.y >= area.top - margin;
 }
 
 // Writes glyphs directly to the target if that gives the same result, and otherwise draws them via a scratch image.
 void DrawMemoryGlyphs(const MemoryGlyphs& text, const Rotation& rotation, Ink ink) {
     const TextAxes axes(rotation);
     const Texture* second = FindSecondTexture();
-    const Rect& seen = GetDrawSettings().area;
+    const Rect& clip = GetDrawSettings().area;
     const bool copies = ink.blend == Blend::Copy || (ink.blend == Blend::Mix && ink.opacity == 255);
     const bool is32 = state.target->data->pixelKind == PixelKind::XRGB32;  // the format that WriteGlyphs writes
-    const bool hard = std::ranges::all_of(text.colors, [](uint32_t color) { return !color || color >> 24 == 255; }) &&
-                      std::ranges::none_of(text.glyphs, &MemoryGlyph::pixels);
+    const bool hasSolidColors =
+        std::ranges::all_of(text.colors, [](uint32_t color) { return !color || color >> 24 == 255; }) &&
+        std::ranges::none_of(text.glyphs, &MemoryGlyph::pixels);
 
     const auto drawPart = [&](MemoryImage& target, Rect part) {
         if (!MayBeVisible(axes, part)) return;
@@ -69,35 +70,35 @@ void DrawMemoryGlyphs(const MemoryGlyphs& text, const Rotation& rotation, Ink in
         WriteGlyphs(state.text, area, text, {-part.left, -part.top});
         const MemoryImage image = BorrowPart(state.text, area);
         const Point from = ToPixel(first), to = ToPixel(last);
-        const auto draw = [&](MemoryImage& onto, const MemoryImage& pixels, Ink ink, const MemoryImage* over) {
+        const auto draw = [&](MemoryImage& onto, const MemoryImage& pixels, Ink ink, const MemoryImage* wipeValues) {
             if (rotation.angle != 0)
                 BlitRotated(onto, pixels,
                             {.centre = ToPixel({(first.x + last.x) / 2, (first.y + last.y) / 2}),
                              .angle = float(rotation.angle),
                              .scaleX = rotation.scale.x,
                              .scaleY = rotation.scale.y},
-                            ink, over);
+                            ink, wipeValues);
             else if (rotation.scale != PointF{1, 1})
-                BlitScaled(onto, pixels, {from.x, from.y, to.x, to.y}, ink, over);
+                BlitScaled(onto, pixels, {from.x, from.y, to.x, to.y}, ink, wipeValues);
             else
-                Blit(onto, pixels, from, ink, over);
+                Blit(onto, pixels, from, ink, wipeValues);
         };
-        if (second && CombinesTextures()) return DrawCombined(target, image, {part.left, part.top}, ink, seen, draw);
-        const MemoryImage over = second ? WipeValuesOf(*second, MapToSecond(part)) : MemoryImage();
-        draw(target, image, ink, over.data ? &over : nullptr);
+        if (second && CombinesTextures()) return DrawCombined(target, image, {part.left, part.top}, ink, clip, draw);
+        const MemoryImage wipeValues = second ? WipeValuesOf(*second, MapToSecond(part)) : MemoryImage();
+        draw(target, image, ink, wipeValues.data ? &wipeValues : nullptr);
     };
 
-    DrawMasked(ink, std::array<Point, 2>{{{seen.left, seen.top}, {seen.right, seen.bottom}}}, [&](MemoryImage& target) {
-        if (axes.AreWhole() && hard && copies && !second && is32)
-            return WriteGlyphs(target, seen, text, ToPixel(axes.origin));
-        const Size room = GetScreenSize();  // larger text is drawn in pieces
-        if (state.text.width != room.width || state.text.height != room.height)
-            if (!MakeEmpty(state.text, room, PixelKind::XRGB32, true)) return;
-        const Rect all = FindInk(text);
+    DrawMasked(ink, std::array<Point, 2>{{{clip.left, clip.top}, {clip.right, clip.bottom}}}, [&](MemoryImage& target) {
+        if (axes.ArePixelAligned() && hasSolidColors && copies && !second && is32)
+            return WriteGlyphs(target, clip, text, ToPixel(axes.origin));
+        const Size scratchSize = GetScreenSize();  // larger text is drawn in pieces
+        if (state.text.width != scratchSize.width || state.text.height != scratchSize.height)
+            if (!MakeEmpty(state.text, scratchSize, PixelKind::XRGB32, true)) return;
+        const Rect all = GetBounds(text);
         for (int top = all.top, bottom; top < all.bottom; top = bottom) {
-            bottom = std::min(top + room.height, all.bottom);
-            for (int left = all.left; left < all.right; left += room.width)
-                drawPart(target, {left, top, std::min(left + room.width, all.right), bottom});
+            bottom = std::min(top + scratchSize.height, all.bottom);
+            for (int left = all.left; left < all.right; left += scratchSize.width)
+                drawPart(target, {left, top, std::min(left + scratchSize.width, all.right), bottom});
         }
     });
 }

@@ -18,11 +18,11 @@ struct State {
 
     MemoryImage wipeValues;  // scratch copy of the wipe values for the last draw, if one was needed
     // Scratch images for DrawCombined: the result, the source pixel indices, and the index drawn at each target pixel.
-    MemoryImage combined, numbers, places;
+    MemoryImage combined, sourceIndices, drawnIndices;
     MemoryPixels opaque = {.format = &XRGB32, .hasKeyColor = false};  // replaces an image's format in opaque draws
 
     const ImageView* mask = nullptr;
-    MemoryImage covered;  // backup of the pixels that a masked draw must not change
+    MemoryImage maskedBackup;  // the pixels that a masked draw must not change
 
     // The frame that the window currently shows.
     std::vector<uint8_t> shown;
@@ -35,7 +35,7 @@ bool MakeEmpty(MemoryImage& image, Size size, PixelKind kind, bool alpha);
 // Returns a scratch image of this size. Its pixels are not cleared.
 MemoryImage GetScratchImage(MemoryImage& scratch, Size size, bool alpha = false, PixelKind kind = PixelKind::XRGB32);
 inline Rect WholeOf(const Texture& texture) { return AreaAt({}, texture.size); }
-inline MemoryImage PixelsOf(const Texture& texture) { return BorrowPart(texture.image->memory, texture.Pixels()); }
+inline MemoryImage PixelsOf(const Texture& texture) { return BorrowPart(texture.image->memory, texture.AreaInImage()); }
 ImageView ViewPixels(const Texture& texture);
 // Returns a colour in the image's pixel format.
 inline uint32_t ToStored(const MemoryImage& image, Color color) {
@@ -46,13 +46,13 @@ inline uint32_t ToStored(const MemoryImage& image, Color color) {
 
 // draw_2d.cpp
 // Returns a rectangle that contains every pixel a draw with these corners can touch.
-Rect Around(std::span<const Point> reach);
+Rect BoundsOf(std::span<const Point> corners);
 // Runs `draw`, then restores the pixels in `area` that the mask covers.
 void DrawBehindMask(Rect area, const std::function<void(MemoryImage& target)>& draw);
 template <class Draw>
-void DrawMasked(Ink ink, std::span<const Point> reach, const Draw& draw) {
+void DrawMasked(Ink ink, std::span<const Point> corners, const Draw& draw) {
     if (!state.mask || !(ink.masked || GetDrawSettings().masked)) return draw(*state.target);
-    DrawBehindMask(Around(reach), draw);
+    DrawBehindMask(BoundsOf(corners), draw);
 }
 
 // second_texture.cpp
@@ -68,7 +68,7 @@ Rect MapToSecond(const Rect& part);
 using DrawOnto =
     std::function<void(MemoryImage& target, const MemoryImage& pixels, Ink ink, const MemoryImage* wipeValues)>;
 // Draws `pixels` combined with the second texture. `position` is their offset in the drawn image.
-void DrawCombined(MemoryImage& target, const MemoryImage& pixels, Point position, Ink ink, Rect reach,
+void DrawCombined(MemoryImage& target, const MemoryImage& pixels, Point position, Ink ink, Rect bounds,
                   const DrawOnto& draw);
 
 // The operations for the table in back_end.cpp.
@@ -82,7 +82,7 @@ void Clear(Rect area);
 void Fill(Texture& texture, Rect area, Color color);
 bool FilterTexture(const FilterJob& job);
 
-void SetSecondTexture();
+void UpdateDrawSettings();
 void SetMask(const ImageView* mask, Rect changed);
 
 void DrawPlain(Texture& texture, Ink ink, Rect part, PointF at);

@@ -47,8 +47,8 @@ SoundReader::SoundReader(std::unique_ptr<platform::SoundDecoder> opened, std::st
     rate = decoder->rate;
     channels = std::min(decoder->channels, 2);
     frames = std::clamp<int64_t>(decoder->frames, 0, limits::SoundFrames);
-    lead = decoder->lead;
-    if (!speakers.empty()) gains = Mix(speakers);
+    readAheadSeconds = decoder->readAheadSeconds;
+    if (!speakers.empty()) gains = GetDownmixGains(speakers);
 }
 
 std::optional<SoundReader> SoundReader::Open(StreamSource& stream, bool movie) {
@@ -62,9 +62,11 @@ std::optional<SoundReader> SoundReader::Open(StreamSource& stream, bool movie) {
         stream.Seek(0, 0);
         if (auto decoder = open(stream)) {
             const LoopArea loop = decoder->loop;
-            const int more = decoder->channels - 3;
-            const auto places = more < 0 ? "" : size_t(more) < speakers.size() ? speakers[size_t(more)] : "LR";
-            reader.emplace(std::move(decoder), places).loop = loop;
+            const int layoutIndex = decoder->channels - 3;
+            const auto layout = layoutIndex < 0                         ? ""
+                                : size_t(layoutIndex) < speakers.size() ? speakers[size_t(layoutIndex)]
+                                                                        : "LR";
+            reader.emplace(std::move(decoder), layout).loop = loop;
         }
     }
     if (!reader)
@@ -83,32 +85,32 @@ std::optional<SoundReader> SoundReader::Open(std::unique_ptr<StreamSource> strea
 }
 
 // Returns the downmix gains, all scaled by the same factor so that the sum can't clip.
-std::vector<SoundReader::Gain> SoundReader::Mix(std::string_view speakers) {
-    constexpr float Shared = 0.70710678f;  // -3 dB, for the centre and surround channels
+std::vector<SoundReader::Gain> SoundReader::GetDownmixGains(std::string_view speakers) {
+    constexpr float Minus3Db = 0.70710678f;  // for the centre and surround channels
     std::vector<Gain> gains;
     Gain sum;
     for (const char speaker : speakers) {
         const Gain gain = speaker == 'L'                     ? Gain{1, 0}
                           : speaker == 'R'                   ? Gain{0, 1}
-                          : speaker == 'l'                   ? Gain{Shared, 0}
-                          : speaker == 'r'                   ? Gain{0, Shared}
-                          : speaker == 'C' || speaker == 'c' ? Gain{Shared, Shared}
+                          : speaker == 'l'                   ? Gain{Minus3Db, 0}
+                          : speaker == 'r'                   ? Gain{0, Minus3Db}
+                          : speaker == 'C' || speaker == 'c' ? Gain{Minus3Db, Minus3Db}
                                                              : Gain{};
         gains.push_back(gain);
         sum = {sum.left + gain.left, sum.right + gain.right};
     }
-    const float most = std::max(sum.left, sum.right);
-    for (Gain& gain : gains) gain = {gain.left / most, gain.right / most};
+    const float maxSum = std::max(sum.left, sum.right);
+    for (Gain& gain : gains) gain = {gain.left / maxSum, gain.right / maxSum};
     return gains;
 }
 
 size_t SoundReader::Read(std::span<int16_t> samples) {
     if (gains.empty()) return decoder->Read(samples);
-    const auto all = size_t(decoder->channels);
-    wide.resize(samples.size() / 2 * all);
-    const size_t count = decoder->Read(wide);
-    const int16_t* from = wide.data();
-    for (size_t i = 0; i < count; ++i, from += all) {
+    const auto sourceChannels = size_t(decoder->channels);
+    surroundSamples.resize(samples.size() / 2 * sourceChannels);
+    const size_t count = decoder->Read(surroundSamples);
+    const int16_t* from = surroundSamples.data();
+    for (size_t i = 0; i < count; ++i, from += sourceChannels) {
         float left = 0, right = 0;
         for (size_t channel = 0; channel < gains.size(); ++channel) {
             left += float(from[channel]) * gains[channel].left;

@@ -44,7 +44,7 @@ public:
     int rate = 0;
     int channels = 0;  // 1 or 2
     int64_t frames = 0;
-    double lead = 0;  // seconds that may be decoded ahead
+    double readAheadSeconds = 0;
     LoopArea loop;
 
     size_t Read(std::span<int16_t> samples);  // returns the number of frames read; 0 at the end
@@ -58,12 +58,12 @@ private:
     struct Gain {
         float left = 0, right = 0;
     };
-    static std::vector<Gain> Mix(std::string_view speakers);
+    static std::vector<Gain> GetDownmixGains(std::string_view speakers);
 
     std::unique_ptr<StreamSource> source;
     std::unique_ptr<platform::SoundDecoder> decoder;
     std::vector<Gain> gains;  // downmix gain of each channel, if there are more than two
-    std::vector<int16_t> wide;
+    std::vector<int16_t> surroundSamples;
 };
 
 // Plays several files in sequence. Each plays once plus `repeats` more times, or forever if `repeats` is -1. All must

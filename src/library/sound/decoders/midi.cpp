@@ -34,7 +34,7 @@ uint32_t ReadVariableNumber(ByteReader& bytes) {
 
 struct Event {
     uint64_t tick;
-    uint8_t status, a, b;
+    uint8_t status, data1, data2;
     uint32_t tempo;  // microseconds per quarter note; 0 if this is not a tempo change
 };
 
@@ -54,8 +54,8 @@ uint64_t ReadTrack(ByteReader track, std::vector<Event>& events) {
         } else {
             if (first & 0x80) status = first, first = track.Read<uint8_t>();
             if (!status) break;  // a data byte without a running status
-            const bool hasOneNumber = (status & 0xE0) == 0xC0;
-            const uint8_t second = hasOneNumber ? 0 : track.Read<uint8_t>();
+            const bool hasOneDataByte = (status & 0xE0) == 0xC0;
+            const uint8_t second = hasOneDataByte ? 0 : track.Read<uint8_t>();
             if (!track.Ok()) break;
             events.push_back({tick, status, uint8_t(first & 0x7F), uint8_t(second & 0x7F), 0});
         }
@@ -63,14 +63,14 @@ uint64_t ReadTrack(ByteReader track, std::vector<Event>& events) {
     return tick;
 }
 
-constexpr size_t HeadSize = 14, RiffHeadSize = 20;  // some MIDI files are wrapped in a RIFF container
+constexpr size_t HeaderSize = 14, RiffHeaderSize = 20;  // some MIDI files are wrapped in a RIFF container
 
 std::span<const std::byte> SkipRiff(std::span<const std::byte> file) {
-    const bool isRiff = file.size() > RiffHeadSize && std::memcmp(file.data(), "RIFF", 4) == 0;
-    return isRiff ? file.subspan(RiffHeadSize) : file;
+    const bool isRiff = file.size() > RiffHeaderSize && std::memcmp(file.data(), "RIFF", 4) == 0;
+    return isRiff ? file.subspan(RiffHeaderSize) : file;
 }
 bool IsMidi(std::span<const std::byte> file) {
-    return file.size() >= HeadSize && std::memcmp(file.data(), "MThd", 4) == 0;
+    return file.size() >= HeaderSize && std::memcmp(file.data(), "MThd", 4) == 0;
 }
 
 }  // namespace
@@ -80,9 +80,9 @@ std::optional<MidiSong> ReadMidiFile(std::span<const std::byte> file) {
     if (!IsMidi(file)) return std::nullopt;
     ByteReader bytes(file.subspan(4));
     const auto number = [&bytes] { return bytes.ReadBigEndian<uint32_t>(); };
-    ByteReader head(bytes.Take(number()));
-    head.Skip(4);  // format and number of tracks
-    const uint32_t division = head.ReadBigEndian<uint16_t>();
+    ByteReader header(bytes.Take(number()));
+    header.Skip(4);  // format and number of tracks
+    const uint32_t division = header.ReadBigEndian<uint16_t>();
 
     std::vector<Event> events;
     uint64_t end = 0;
@@ -105,7 +105,7 @@ std::optional<MidiSong> ReadMidiFile(std::span<const std::byte> file) {
     for (const Event& event : events) {
         advance(event.tick);
         if (event.tempo && !smpte) tickLength = event.tempo * perTick;
-        if (event.status) song.messages.push_back({song.seconds, event.status, event.a, event.b});
+        if (event.status) song.messages.push_back({song.seconds, event.status, event.data1, event.data2});
     }
     advance(std::max(end, tick));
     return song;
@@ -125,27 +125,27 @@ public:
     const std::vector<std::string> fonts;
     std::unique_ptr<platform::Synth> synth;  // valid once `isReady`; null if no SoundFont could be loaded
     std::atomic<bool> isReady = false;
-    std::mutex mutex;                   // held while rendering a block
-    const SongDecoder* user = nullptr;  // the song that used it last
+    std::mutex mutex;                       // held while rendering a block
+    const SongDecoder* lastUser = nullptr;  // the song that used it last
 
 private:
     std::jthread loader;  // declared last so that it is joined first
 };
 
-static std::mutex sharing;                    // songs may be loaded in the background
-static std::shared_ptr<SharedSynth> current;  // reused while songs request the same SoundFonts
+static std::mutex synthMutex;                     // songs may be loaded in the background
+static std::shared_ptr<SharedSynth> sharedSynth;  // reused while songs request the same SoundFonts
 static std::shared_ptr<SharedSynth> ShareSynth(const std::vector<std::string>& fonts) {
-    const std::lock_guard lock(sharing);
-    if (!current || current->fonts != fonts) current = std::make_shared<SharedSynth>(fonts);
-    return current;
+    const std::lock_guard lock(synthMutex);
+    if (!sharedSynth || sharedSynth->fonts != fonts) sharedSynth = std::make_shared<SharedSynth>(fonts);
+    return sharedSynth;
 }
 void EndSharedSynth() {
-    const std::lock_guard lock(sharing);
-    current = nullptr;
+    const std::lock_guard lock(synthMutex);
+    sharedSynth = nullptr;
 }
 
 std::unique_ptr<SongDecoder> SongDecoder::Open(StreamSource& stream, const std::vector<std::string>& fonts) {
-    std::vector<std::byte> file(RiffHeadSize + HeadSize);
+    std::vector<std::byte> file(RiffHeaderSize + HeaderSize);
     stream.Seek(0, 0);
     file.resize(stream.Read(file));
     if (!IsMidi(SkipRiff(file)) || stream.Size() > limits::WholeFile) return nullptr;
@@ -162,7 +162,7 @@ SongDecoder::SongDecoder(MidiSong&& read, std::shared_ptr<SharedSynth> shared)
     rate = Rate;
     channels = 2;
     frames = std::clamp<int64_t>(int64_t(std::min(song.seconds, 1e9) * Rate), 1, limits::SoundFrames);
-    lead = 0.03;
+    readAheadSeconds = 0.03;
 }
 
 bool SongDecoder::IsMute() const { return synth->isReady && !synth->synth; }
@@ -175,7 +175,7 @@ bool SongDecoder::SetSpeed(double to) {
 
 void SongDecoder::Seek(int64_t frame) {
     seconds = double(frame) / Rate;
-    lost = true;
+    needsRestore = true;
     block = {};
     blockAt = block.size();
 }
@@ -193,20 +193,20 @@ size_t SongDecoder::Read(std::span<int16_t> samples) {
 
 // Renders the next block. Returns false at the end of the song, once the last notes have decayed.
 bool SongDecoder::MakeBlock() {
-    constexpr double LongestEcho = 5;  // seconds
+    constexpr double MaxTail = 5;  // seconds
     constexpr int16_t Silence = 2;
     const auto isQuiet = [](int16_t sample) { return std::abs(sample) <= Silence; };
-    if (seconds >= song.seconds + LongestEcho || (seconds >= song.seconds && std::ranges::all_of(block, isQuiet)))
+    if (seconds >= song.seconds + MaxTail || (seconds >= song.seconds && std::ranges::all_of(block, isQuiet)))
         return false;
     std::lock_guard lock(synth->mutex);
-    if (std::exchange(synth->user, this) != this || lost) RestoreState();
-    if (sounds != key) ChangeKey();
+    if (std::exchange(synth->lastUser, this) != this || needsRestore) RestoreState();
+    if (appliedKey != key) ChangeKey();
     seconds += double(BlockFrames) / Rate * speed;
     for (; next < song.messages.size() && song.messages[next].seconds < seconds; ++next) Send(song.messages[next]);
     std::array<float, BlockFrames * 2> sound{};
     if (synth->synth) synth->synth->Render(sound);
     std::ranges::transform(sound, block.begin(), [](float sample) {
-        return int16_t(std::lrint(std::clamp(sample * (32768 / Loudest), -32768.0f, 32767.0f)));
+        return int16_t(std::lrint(std::clamp(sample * (32768 / Headroom), -32768.0f, 32767.0f)));
     });
     blockAt = 0;
     return true;
@@ -214,7 +214,7 @@ bool SongDecoder::MakeBlock() {
 
 // Restores the synthesiser's state for the current position by replaying all earlier messages except notes.
 void SongDecoder::RestoreState() {
-    lost = false;
+    needsRestore = false;
     notes = {};
     if (synth->synth) synth->synth->Reset();
     for (next = 0; next < song.messages.size() && song.messages[next].seconds < seconds; ++next)
@@ -223,22 +223,22 @@ void SongDecoder::RestoreState() {
 
 // Retriggers the sounding notes in the new key.
 void SongDecoder::ChangeKey() {
-    const int from = std::exchange(sounds, key);
+    const int oldKey = std::exchange(appliedKey, key);
     for (size_t channel = 0; channel < notes.size(); ++channel)
         for (int note = 0; note < 128 && channel != Drums; ++note)
-            if (const uint8_t loudness = notes[channel][size_t(note)]; loudness && synth->synth) {
-                synth->synth->Send(uint8_t(0x80 | channel), uint8_t(std::clamp(note + from, 0, 127)), 0);
-                synth->synth->Send(uint8_t(0x90 | channel), uint8_t(std::clamp(note + sounds, 0, 127)), loudness);
+            if (const uint8_t velocity = notes[channel][size_t(note)]; velocity && synth->synth) {
+                synth->synth->Send(uint8_t(0x80 | channel), uint8_t(std::clamp(note + oldKey, 0, 127)), 0);
+                synth->synth->Send(uint8_t(0x90 | channel), uint8_t(std::clamp(note + appliedKey, 0, 127)), velocity);
             }
 }
 
 void SongDecoder::Send(const MidiMessage& message) {
-    auto [time, status, a, b] = message;
+    auto [time, status, data1, data2] = message;
     if (const int channel = status & 0x0F; status < 0xA0) {
-        notes[size_t(channel)][a] = status >= 0x90 ? b : 0;
-        if (channel != Drums) a = uint8_t(std::clamp(a + sounds, 0, 127));
+        notes[size_t(channel)][data1] = status >= 0x90 ? data2 : 0;
+        if (channel != Drums) data1 = uint8_t(std::clamp(data1 + appliedKey, 0, 127));
     }
-    if (synth->synth) synth->synth->Send(status, a, b);
+    if (synth->synth) synth->synth->Send(status, data1, data2);
 }
 
 }  // namespace library

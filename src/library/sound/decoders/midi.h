@@ -17,7 +17,7 @@ namespace library {
 
 struct MidiMessage {
     double seconds = 0;  // time from the start of the song, at its original tempo
-    uint8_t status = 0, a = 0, b = 0;
+    uint8_t status = 0, data1 = 0, data2 = 0;
 };
 
 // A MIDI file's tracks, merged into one list of messages in chronological order.
@@ -34,7 +34,7 @@ class SharedSynth;
 // SoundFont has loaded.
 class SongDecoder final : public platform::SoundDecoder {
 public:
-    static constexpr float Loudest = 8;  // headroom: the samples are scaled down by this factor
+    static constexpr float Headroom = 8;  // the samples are scaled down by this factor
 
     // Returns null if the stream is not a MIDI song. If `fonts` is empty, the system's SoundFonts are used.
     static std::unique_ptr<SongDecoder> Open(StreamSource& stream, const std::vector<std::string>& fonts);
@@ -64,8 +64,8 @@ private:
     double speed = 1;
     double seconds = 0;                                // current position in the song
     size_t next = 0;                                   // index of the next message
-    bool lost = true;                                  // the synthesiser's state must be restored
-    int sounds = 0;                                    // transposition currently applied
+    bool needsRestore = true;                          // the synthesiser's state must be restored
+    int appliedKey = 0;                                // transposition currently applied
     std::array<std::array<uint8_t, 128>, 16> notes{};  // velocity by channel and note; 0 means off
     std::array<int16_t, BlockFrames * 2> block{};
     size_t blockAt = BlockFrames * 2;

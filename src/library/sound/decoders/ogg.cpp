@@ -51,12 +51,12 @@ public:
     size_t Read(std::span<int16_t> samples) override {
         size_t done = 0;
         while (!broken && done < samples.size()) {
-            int part;
+            int bitstream;
             const long bytes = ov_read(&file, reinterpret_cast<char*>(&samples[done]), int((samples.size() - done) * 2),
-                                       0, 2, 1, &part);
+                                       0, 2, 1, &bitstream);
             Check(bytes);
             // Corrupt data ends the sound, as does a chained stream with a different number of channels.
-            if (bytes <= 0 || ov_info(&file, part)->channels != channels) break;
+            if (bytes <= 0 || ov_info(&file, bitstream)->channels != channels) break;
             done += size_t(bytes) / 2;
         }
         return done / size_t(channels);
@@ -115,9 +115,9 @@ public:
     size_t Read(std::span<int16_t> samples) override {
         size_t done = 0;
         while (done + size_t(channels) <= samples.size()) {
-            int part;
-            const int count = op_read(file.get(), &samples[done], int(samples.size() - done), &part);
-            if (count <= 0 || op_channel_count(file.get(), part) != channels) break;
+            int bitstream;
+            const int count = op_read(file.get(), &samples[done], int(samples.size() - done), &bitstream);
+            if (count <= 0 || op_channel_count(file.get(), bitstream) != channels) break;
             done += size_t(count * channels);
         }
         return done / size_t(channels);
@@ -127,8 +127,8 @@ public:
         frame = std::clamp<int64_t>(frame, 0, frames);
         const int64_t from = std::max<int64_t>(frame - rate / 2, 0);
         op_pcm_seek(file.get(), from);
-        std::vector<int16_t> unheard(size_t((frame - from) * channels));
-        Read(unheard);
+        std::vector<int16_t> preroll(size_t((frame - from) * channels));
+        Read(preroll);
     }
 
 private:

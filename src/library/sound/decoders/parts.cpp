@@ -12,7 +12,7 @@ public:
     explicit Parts(std::vector<ReaderPart> list) : parts(std::move(list)) {
         rate = parts[0].reader.rate;
         channels = parts[0].reader.channels;
-        lead = parts[0].reader.lead;
+        readAheadSeconds = parts[0].reader.readAheadSeconds;
         for (const ReaderPart& part : parts) frames = std::min(frames + Length(part), limits::SoundFrames);
     }
 
@@ -30,11 +30,11 @@ public:
     void Seek(int64_t frame) override {
         for (current = 0; current < parts.size() && frame >= Length(parts[current]); ++current)
             frame -= Length(parts[current]);
-        rounds = 0;
+        passes = 0;
         hasPlayed = false;
         if (current == parts.size()) return;
         SoundReader& reader = parts[current].reader;
-        rounds = frame / reader.frames;
+        passes = frame / reader.frames;
         reader.Seek(frame % reader.frames);
     }
 
@@ -48,17 +48,17 @@ private:
     // Advances to the next repeat or the next part. An empty part is not repeated.
     void Advance() {
         const int repeats = parts[current].repeats;
-        if (hasPlayed && (repeats < 0 || rounds < repeats))
-            ++rounds;
+        if (hasPlayed && (repeats < 0 || passes < repeats))
+            ++passes;
         else
-            ++current, rounds = 0;
+            ++current, passes = 0;
         hasPlayed = false;
         if (current < parts.size()) parts[current].reader.Seek(0);
     }
 
     std::vector<ReaderPart> parts;
     size_t current = 0;
-    int64_t rounds = 0;      // completed passes through the current part
+    int64_t passes = 0;      // completed passes through the current part
     bool hasPlayed = false;  // the current pass has produced samples
 };
 

@@ -11,7 +11,7 @@ SampleQueue::SampleQueue(int rate, int channels) {
     this->rate = rate;
     this->channels = channels;
     frames = limits::SoundFrames;
-    lead = 0.5;  // enough buffer that an occasional late refill causes no gap
+    readAheadSeconds = 0.5;  // enough buffer that an occasional late refill causes no gap
 }
 
 void SampleQueue::Add(std::span<const float> samples) {

@@ -27,10 +27,10 @@ public:
         char name[12];
         if (source.Read(std::as_writable_bytes(std::span(name))) != 12 || std::memcmp(name + 8, "WAVE", 4) != 0)
             return false;
-        const bool isLong = std::memcmp(name, "RF64", 4) == 0;
-        if (!isLong && std::memcmp(name, "RIFF", 4) != 0) return false;
+        const bool isRf64 = std::memcmp(name, "RF64", 4) == 0;
+        if (!isRf64 && std::memcmp(name, "RIFF", 4) != 0) return false;
 
-        uint64_t longSize = 0;
+        uint64_t rf64Size = 0;
         bool hasFormat = false;
         std::byte head[8], content[60];
         while (source.Read(head) == 8) {
@@ -40,11 +40,11 @@ public:
             const auto read = [&](size_t bytes) {
                 return size >= bytes && source.Read(std::span(content, bytes)) == bytes;
             };
-            if (is("ds64") && read(16)) longSize = ReadLittleEndian<uint64_t>(content + 8);
+            if (is("ds64") && read(16)) rf64Size = ReadLittleEndian<uint64_t>(content + 8);
             if (is("fmt ") && !hasFormat) hasFormat = read(16) && SetFormat(ReadLittleEndian<Format>(content));
             if (is("data") && !frames) {
                 if (!hasFormat) return false;
-                if (isLong) size = longSize;
+                if (isRf64) size = rf64Size;
                 begin = at;
                 frames = int64_t(std::min(size, uint64_t(source.Size() - at)) / frameBytes);
             }
@@ -77,7 +77,7 @@ private:
         static constexpr struct {
             uint16_t kind, bytes;
             int16_t (*toSample)(const std::byte*);
-        } forms[] = {
+        } encodings[] = {
             {Integers, 1, [](const std::byte* from) { return int16_t(int(from[0]) * 257 - 32768); }},
             {Integers, 2, [](const std::byte* from) { return ReadLittleEndian<int16_t>(from); }},
             {Integers, 3, [](const std::byte* from) { return ReadLittleEndian<int16_t>(from + 1); }},
@@ -88,8 +88,9 @@ private:
         channels = format.channels;
         frameBytes = format.frameBytes;
         if (rate <= 0 || !channels || !frameBytes) return false;
-        for (const auto& form : forms)
-            if (form.kind == format.kind && frameBytes == form.bytes * size_t(channels)) toSample = form.toSample;
+        for (const auto& encoding : encodings)
+            if (encoding.kind == format.kind && frameBytes == encoding.bytes * size_t(channels))
+                toSample = encoding.toSample;
         return toSample;
     }
 

@@ -15,7 +15,7 @@
 namespace varn {
 namespace {
 
-constexpr int Tile = 32;
+constexpr int TileSize = 32;
 
 class MapDrawing : public MapWorld {
 protected:
@@ -26,8 +26,9 @@ protected:
         ASSERT_TRUE(library::StartLibrary());
         library::SetRenderTarget(library::BackScreen);
         game.run.start.screenWidth = 160, game.run.start.screenHeight = 96;
-        AddImage("Tiles.png", 8, 1, {Tile, Tile}, [](int column, int) { return 0xFF000010u + uint32_t(column); });
-        AddImage("Lake.png", 6, 10, {Tile / 2, Tile / 2},
+        AddImage("Tiles.png", 8, 1, {TileSize, TileSize},
+                 [](int column, int) { return 0xFF000010u + uint32_t(column); });
+        AddImage("Lake.png", 6, 10, {TileSize / 2, TileSize / 2},
                  [](int column, int row) { return 0xFF200000u + uint32_t(column * 16 + row); });
         AddImage("Someone.png", 6, 4, {16, 40},
                  [](int column, int row) { return 0xFF00FF00u + uint32_t(column * 16 + row); });
@@ -72,24 +73,24 @@ protected:
 
 TEST_F(MapDrawing, TilesAreDrawnInFrontOfOrAboveCharacters) {
     // The character is 40 pixels tall and centred in its cell, so its head extends into the cell above.
-    Draw({".*.^.", ".a.b.", ".^..."});
+    BuildMap({".*.^.", ".a.b.", ".^..."});
     Show();
     EXPECT_EQ(At(5, 5), TileColor(Free));
     EXPECT_EQ(At(48, 50), BodyColor(1, 0));
     EXPECT_EQ(At(48, 26), TileColor(Above)) << "this tile covers all characters";
     EXPECT_EQ(At(112, 26), BodyColor(1, 0)) << "this tile covers only characters further up than this one";
     FindEvent(0).SlideByPixels(game, 0, 8);
-    FindEvent(0).Arrive(game);
+    FindEvent(0).SnapDrawnPosition(game);
     Show();
-    EXPECT_EQ(At(48, 66), TileColor(Before)) << "the character's feet are behind the tile";
+    EXPECT_EQ(At(48, 66), TileColor(InFront)) << "the character's feet are behind the tile";
     FindEvent(0).topPriority = true;
     Show();
     EXPECT_EQ(At(48, 66), BodyColor(1, 0));
 }
 
 TEST_F(MapDrawing, TileFlagChangesApplyImmediatelyWithoutReloading) {
-    AddImage("Tiles.png", 7, 1, {Tile, Tile}, [](int column, int) { return 0xFF000010u + uint32_t(column); });
-    Draw({"...", ".a."});
+    AddImage("Tiles.png", 7, 1, {TileSize, TileSize}, [](int column, int) { return 0xFF000010u + uint32_t(column); });
+    BuildMap({"...", ".a."});
     Show();
     EXPECT_EQ(At(48, 26), BodyColor(1, 0));
     EXPECT_EQ(reports.size(), 1u) << "the image is too narrow";
@@ -100,27 +101,27 @@ TEST_F(MapDrawing, TileFlagChangesApplyImmediatelyWithoutReloading) {
 }
 
 TEST_F(MapDrawing, AutotilesAreDrawnInQuartersAndAnimate) {
-    Draw(Sketch(3, "....."));
+    BuildMap(Sketch(3, "....."));
     map.SetTiles(1, {1, 1, 2, 2}, (Lake + 1) * MapData::EmptyCell + 123, false);
-    const auto piece = [](int column, int row) { return 0x200000u + uint32_t(column * 16 + row); };
+    const auto lakeColor = [](int column, int row) { return 0x200000u + uint32_t(column * 16 + row); };
     Show();
-    EXPECT_EQ(At(34, 34), piece(0, 0));
-    EXPECT_EQ(At(60, 34), piece(1, 2));
-    EXPECT_EQ(At(34, 60), piece(0, 5));
-    EXPECT_EQ(At(60, 60), piece(1, 7));
+    EXPECT_EQ(At(34, 34), lakeColor(0, 0));
+    EXPECT_EQ(At(60, 34), lakeColor(1, 2));
+    EXPECT_EQ(At(34, 60), lakeColor(0, 5));
+    EXPECT_EQ(At(60, 60), lakeColor(1, 7));
     map.frames = 20;
     Show();
-    EXPECT_EQ(At(34, 34), piece(2, 0));
+    EXPECT_EQ(At(34, 34), lakeColor(2, 0));
     map.frames = 60;
     Show();
-    EXPECT_EQ(At(34, 34), piece(0, 0));
-    EXPECT_EQ(DecodeTileParts(game, TilePart::Pattern, 3, 2, 1, true), 2);
-    EXPECT_EQ(DecodeTileParts(game, TilePart::ImageCell, 3, 3, 1, true), 44);
-    EXPECT_EQ(DecodeTileParts(game, TilePart::CycleLength, 2, 2, 1, false), 60);
+    EXPECT_EQ(At(34, 34), lakeColor(0, 0));
+    EXPECT_EQ(GetTileProperty(game, TileProperty::Pattern, 3, 2, 1, true), 2);
+    EXPECT_EQ(GetTileProperty(game, TileProperty::ImageCell, 3, 3, 1, true), 44);
+    EXPECT_EQ(GetTileProperty(game, TileProperty::CycleLength, 2, 2, 1, false), 60);
 }
 
 TEST_F(MapDrawing, UpperLayersCoverLowerOnes) {
-    Draw(Sketch(3, "....."));
+    BuildMap(Sketch(3, "....."));
     constexpr int water = (Lake + 1) * MapData::EmptyCell;
     map.SetTiles(0, {0, 0, 1, 1}, water, false);
     map.SetTiles(1, {0, 0, 1, 1}, Wall, false);
@@ -128,54 +129,54 @@ TEST_F(MapDrawing, UpperLayersCoverLowerOnes) {
     map.SetTiles(2, {2, 0, 3, 1}, Counter, false);
     Show();
     EXPECT_EQ(At(5, 5), TileColor(Wall));
-    EXPECT_EQ(At(Tile + 5, 5), 0x200000u);
-    EXPECT_EQ(At(2 * Tile + 5, 5), TileColor(Counter));
+    EXPECT_EQ(At(TileSize + 5, 5), 0x200000u);
+    EXPECT_EQ(At(2 * TileSize + 5, 5), TileColor(Counter));
 }
 
 TEST_F(MapDrawing, ImagesCanReplaceTiles) {
-    AddImage("Ground.png", 2, 1, {Tile, Tile}, [](int column, int) { return 0xFF000001u + uint32_t(column); });
-    AddImage("House.png", 1, 1, {2 * Tile, 2 * Tile}, [](int, int) { return 0xFF0000AAu; });
-    AddImage("Tree.png", 1, 1, {Tile, 2 * Tile}, [](int, int) { return 0xFF0000BBu; });
+    AddImage("Ground.png", 2, 1, {TileSize, TileSize}, [](int column, int) { return 0xFF000001u + uint32_t(column); });
+    AddImage("House.png", 1, 1, {2 * TileSize, 2 * TileSize}, [](int, int) { return 0xFF0000AAu; });
+    AddImage("Tree.png", 1, 1, {TileSize, 2 * TileSize}, [](int, int) { return 0xFF0000BBu; });
     game.state.system.mapFromImages = true;
     auto& images = game.state.system.tileImages;
     images.resize(50);
     images[33 + Free] = {.file = "Ground.png", .frames = 2, .period = 10};
     images[33 + Wall] = {.file = "House.png"};
-    images[33 + Above] = {.file = "Tree.png", .y = -Tile};
-    Draw({"#......", ".......", "......b", "....*..", "......."});
+    images[33 + Above] = {.file = "Tree.png", .y = -TileSize};
+    BuildMap({"#......", ".......", "......b", "....*..", "......."});
     map.tileImages[Lake] = "Tree.png";  // not a valid autotile image
     Show();
     EXPECT_TRUE(reports.empty()) << "the tileset's images are ignored";
     EXPECT_EQ(At(5, 5), 0xAAu);
-    EXPECT_EQ(At(Tile + 5, Tile + 5), 0xAAu) << "the neighbouring ground does not cover the house";
-    EXPECT_EQ(At(2 * Tile + 5, 5), 1u);
-    EXPECT_EQ(At(4 * Tile + 5, 2 * Tile + 5), 0xBBu) << "the base of the tree is below the screen";
-    map.x.display = Tile * 4;
+    EXPECT_EQ(At(TileSize + 5, TileSize + 5), 0xAAu) << "the neighbouring ground does not cover the house";
+    EXPECT_EQ(At(2 * TileSize + 5, 5), 1u);
+    EXPECT_EQ(At(4 * TileSize + 5, 2 * TileSize + 5), 0xBBu) << "the base of the tree is below the screen";
+    map.x.viewPosition = TileSize * 4;
     map.frames = 10;
     Show();
     EXPECT_EQ(At(5, 5), 0xAAu) << "the house extends into view from the left";
-    EXPECT_EQ(At(Tile + 5, 5), 2u);
+    EXPECT_EQ(At(TileSize + 5, 5), 2u);
 }
 
 TEST_F(MapDrawing, OneImageMayBeAsLargeAsTheMap) {
-    AddImage("Ground.png", 1, 1, {Tile, Tile}, [](int, int) { return 0xFF000001u; });
-    AddImage("Land.png", 1, 1, {180 * Tile, Tile}, [](int, int) { return 0xFF0000AAu; });
+    AddImage("Ground.png", 1, 1, {TileSize, TileSize}, [](int, int) { return 0xFF000001u; });
+    AddImage("Land.png", 1, 1, {180 * TileSize, TileSize}, [](int, int) { return 0xFF0000AAu; });
     game.state.system.mapFromImages = true;
     auto& images = game.state.system.tileImages;
     images.resize(50);
     images[33 + Free] = {.file = "Ground.png"};
     images[33 + Wall] = {.file = "Land.png"};
     const std::string land = "#" + std::string(179, '.'), ground(180, '.');
-    Draw({land, ground, ground});
-    map.x.display = 175 * Tile * 4;
+    BuildMap({land, ground, ground});
+    map.x.viewPosition = 175 * TileSize * 4;
     Show();
     EXPECT_EQ(At(155, 5), 0xAAu);
-    EXPECT_EQ(At(155, Tile + 5), 1u);
+    EXPECT_EQ(At(155, TileSize + 5), 1u);
 }
 
 TEST_F(MapDrawing, CharactersAreDrawnAccordingToTheirState) {
-    Draw({".....", "..a..", "....."});
-    const int x = 2 * Tile + Tile / 2, y = 50;
+    BuildMap({".....", "..a..", "....."});
+    const int x = 2 * TileSize + TileSize / 2, y = 50;
     FindEvent(0).Face(9);
     FindEvent(0).pattern = 2;
     Show();
@@ -203,16 +204,16 @@ TEST_F(MapDrawing, CharactersAreDrawnAccordingToTheirState) {
 TEST_F(MapDrawing, FourDirectionSpritesFaceUpOrDownOnDiagonals) {
     data.basic.settings[BasicInfo::Facings] = 4;
     AddImage("Someone.png", 3, 4, {16, 40}, [](int column, int row) { return 0xFF000000u + BodyColor(column, row); });
-    Draw({".....", "..a..", "....."});
+    BuildMap({".....", "..a..", "....."});
     for (const auto& [direction, row] : {std::pair{1, 0}, {3, 0}, {7, 3}, {9, 3}, {4, 1}}) {
         Put(9100006, direction);
         Show();
-        EXPECT_EQ(At(2 * Tile + Tile / 2, 50), BodyColor(1, row)) << direction;
+        EXPECT_EQ(At(2 * TileSize + TileSize / 2, 50), BodyColor(1, row)) << direction;
     }
 }
 
 TEST_F(MapDrawing, ScriptsCanQueryACharactersSizeBeforeItIsDrawn) {
-    Draw({"a"});
+    BuildMap({"a"});
     Run({Line(0, Code::Query, {V + 1, 31, 0}), Line(0, Code::Query, {V + 2, 32, 0})});
     EXPECT_EQ((Point{Get(V + 1), Get(V + 2)}), (Point{16, 40}));
 }
@@ -223,84 +224,85 @@ TEST_F(MapDrawing, ShadowsAreDrawnUnderCharactersAndTileEvents) {
     DataTable& shadows = game.now.system.Edit(sys::Shadows);
     shadows.fields = AssignFieldIndexes({{"File", true}});
     shadows.entries = {{.texts = {"Shade.png"}}};
-    Draw({".....", ".a.b.", "....."}, {{{.graphic = "Someone.png", .shadow = 0}}, {{.tile = Wall, .shadow = 0}}});
+    BuildMap({".....", ".a.b.", "....."}, {{{.graphic = "Someone.png", .shadow = 0}}, {{.tile = Wall, .shadow = 0}}});
     Show();
-    EXPECT_EQ(At(Tile - 4, 2 * Tile - 2), 0x333310u);
-    EXPECT_EQ(At(3 * Tile - 4, 2 * Tile - 2), 0x333300u) << "a tile event's shadow is not animated";
+    EXPECT_EQ(At(TileSize - 4, 2 * TileSize - 2), 0x333310u);
+    EXPECT_EQ(At(3 * TileSize - 4, 2 * TileSize - 2), 0x333300u) << "a tile event's shadow is not animated";
     FindEvent(0).height = 300;
     Show();
-    EXPECT_EQ(At(Tile + Tile / 2, 2 * Tile - 4), 0x333310u) << "visible although its character is off screen";
+    EXPECT_EQ(At(TileSize + TileSize / 2, 2 * TileSize - 4), 0x333310u)
+        << "visible although its character is off screen";
 }
 
 TEST_F(MapDrawing, OverlaysUseTheSheetLayoutOfTheirCharacter) {
     AddImage("BodyT.png", 8, 4, {16, 40},
              [](int column, int row) { return 0xFF00FF00u + uint32_t(column * 16 + row); });
     AddImage("Hat.png", 8, 4, {16, 40}, [](int column, int row) { return 0xFFFF0000u + uint32_t(column * 16 + row); });
-    Draw({".....", "..a..", "....."});
+    BuildMap({".....", "..a..", "....."});
     FindEvent(0).graphic = "BodyT.png";
     FindEvent(0).SetOverlayGraphics("Hat.png", 1);
     FindEvent(0).Face(6);
     Show();
-    EXPECT_EQ(At(2 * Tile + 9, 50), 0xFF0002u) << "at its left edge";
-    EXPECT_EQ(At(2 * Tile + 23, 50), 0xFF0002u);
-    EXPECT_EQ(At(2 * Tile + 25, 50), TileColor(Free));
+    EXPECT_EQ(At(2 * TileSize + 9, 50), 0xFF0002u) << "at its left edge";
+    EXPECT_EQ(At(2 * TileSize + 23, 50), 0xFF0002u);
+    EXPECT_EQ(At(2 * TileSize + 25, 50), TileColor(Free));
     EXPECT_TRUE(reports.empty());
 }
 
 TEST_F(MapDrawing, TheViewScrollsZoomsAndWrapsAround) {
-    Draw({"#.....", "......", "......", "......"}, {}, 3);
-    map.x.display = 5 * Tile * 4;
+    BuildMap({"#.....", "......", "......", "......"}, {}, 3);
+    map.x.viewPosition = 5 * TileSize * 4;
     Show();
-    EXPECT_EQ(At(Tile - 1, 5), TileColor(Free));
-    EXPECT_EQ(At(Tile, 5), TileColor(Wall)) << "the first column follows the last";
-    map.x.display = 0;
+    EXPECT_EQ(At(TileSize - 1, 5), TileColor(Free));
+    EXPECT_EQ(At(TileSize, 5), TileColor(Wall)) << "the first column follows the last";
+    map.x.viewPosition = 0;
     map.zoom.current = {0, 0, 200};
     Show();
-    EXPECT_EQ(At(2 * Tile - 1, 2 * Tile - 1), TileColor(Wall));
-    EXPECT_EQ(At(2 * Tile, 5), TileColor(Free));
+    EXPECT_EQ(At(2 * TileSize - 1, 2 * TileSize - 1), TileColor(Wall));
+    EXPECT_EQ(At(2 * TileSize, 5), TileColor(Free));
     game.state.system.tileSmoothing = 1;
     Show();
-    EXPECT_EQ(At(Tile, Tile), TileColor(Wall)) << "smoothing doesn't change the result";
+    EXPECT_EQ(At(TileSize, TileSize), TileColor(Wall)) << "smoothing doesn't change the result";
     game.state.system.tileSmoothing = 0;
-    for (const int rounds : {0, 1000, -1000}) {
-        map.zoom.current = {240 + 2 * rounds * 6 * Tile, 0, 200};
+    for (const int wraps : {0, 1000, -1000}) {
+        map.zoom.current = {240 + 2 * wraps * 6 * TileSize, 0, 200};
         Show();
-        EXPECT_EQ(At(159, 5), TileColor(Wall)) << "zoomed about an off-screen point: " << rounds;
+        EXPECT_EQ(At(159, 5), TileColor(Wall)) << "zoomed about an off-screen point: " << wraps;
     }
     map.zoom.current = {0, 0, 50};
     Show();
-    EXPECT_EQ(At(Tile / 2 - 1, 5), TileColor(Wall));
+    EXPECT_EQ(At(TileSize / 2 - 1, 5), TileColor(Wall));
     EXPECT_EQ(At(159, 95), TileColor(Free)) << "the map fills the screen";
-    EXPECT_EQ(At(6 * Tile / 2, 5), TileColor(Wall));
+    EXPECT_EQ(At(6 * TileSize / 2, 5), TileColor(Wall));
 }
 
 // When a looping map is zoomed out, its last rows and the characters on them appear above the first row.
 TEST_F(MapDrawing, CharactersAreDrawnAcrossTheEdgeOfALoopingMap) {
     Sketch rows(12, ".....");
     rows[11] = "..a..";
-    Draw(rows, {}, 3);
+    BuildMap(rows, {}, 3);
     map.zoom.current = {80, 48, 50};
     Show();
     EXPECT_EQ(At(80, 15), BodyColor(1, 0));
     rows = Sketch(12, ".....");
     rows[2] = "..a..";
-    Draw(rows, {}, 3);
+    BuildMap(rows, {}, 3);
     map.zoom.current = {80, 48, 50};
     Show();
     EXPECT_EQ(At(80, 63), BodyColor(1, 0));
 }
 
 TEST_F(MapDrawing, BackdropsDriftAndScrollWithTheMap) {
-    Draw(Sketch(5, "...................."));
+    BuildMap(Sketch(5, "...................."));
     map.SetTiles(0, {0, 0, 20, 5}, MapData::EmptyCell, false);
     BackdropSettings& sky = game.state.system.panorama;
-    sky = {.number = -2, .x = 8, .follow = 2, .image = "Sky.png"};
+    sky = {.number = -2, .driftX = 8, .followRate = 2, .image = "Sky.png"};
     Show();
     EXPECT_EQ(At(80, 5), 0x0000FFu) << "it has drifted one pixel";
     EXPECT_EQ(At(81, 5), 0x8080FFu);
     EXPECT_EQ(At(0, 5), 0x8080FFu) << "it repeats";
-    map.x.display = 40 * 4;
-    sky.x = 0;
+    map.x.viewPosition = 40 * 4;
+    sky.driftX = 0;
     ++game.images->changes;  // reloading the images must not restart the drift
     Show();
     EXPECT_EQ(At(60, 5), 0x0000FFu);
@@ -325,7 +327,7 @@ TEST_F(MapDrawing, BackdropsDriftAndScrollWithTheMap) {
 }
 
 TEST_F(MapDrawing, ANewFileDoesNotRestartABackdropsDrift) {
-    Draw({"....."});
+    BuildMap({"....."});
     map.SetTiles(0, {0, 0, 5, 1}, MapData::EmptyCell, false);
     AddImage("Dusk.png", 2, 1, {80, 96}, [](int column, int) { return column ? 0xFFFF8000u : 0xFFFF0000u; });
     const auto drift = [&](const BackdropSettings& settings) {  // returns the screen column where the image starts
@@ -335,14 +337,14 @@ TEST_F(MapDrawing, ANewFileDoesNotRestartABackdropsDrift) {
         while (x < 159 && (At(x, 5) & 0xFF00 || !(At((x + 159) % 160, 5) & 0xFF00))) ++x;
         return x;
     };
-    EXPECT_EQ(drift({.number = -2, .x = 80, .image = "Sky.png"}), 10);
-    EXPECT_EQ(drift({.number = -2, .x = 80, .image = "Dusk.png"}), 20);
-    EXPECT_EQ(drift({.number = 1, .x = 80, .image = "Sky.png"}), 10) << "a new number restarts it";
-    EXPECT_EQ(drift({.number = 1, .x = 0, .image = "Dusk.png"}), 0) << "this image doesn't drift";
+    EXPECT_EQ(drift({.number = -2, .driftX = 80, .image = "Sky.png"}), 10);
+    EXPECT_EQ(drift({.number = -2, .driftX = 80, .image = "Dusk.png"}), 20);
+    EXPECT_EQ(drift({.number = 1, .driftX = 80, .image = "Sky.png"}), 10) << "a new number restarts it";
+    EXPECT_EQ(drift({.number = 1, .driftX = 0, .image = "Dusk.png"}), 0) << "this image doesn't drift";
 }
 
 TEST_F(MapDrawing, AMissingBackdropIsReportedOnceAndDrawnOnceItExists) {
-    Draw(Sketch(3, "....."));
+    BuildMap(Sketch(3, "....."));
     auto& images = game.now.system.Edit(sys::Backdrops);
     images.fields = AssignFieldIndexes({{"File", true}, {"X"}, {"Y"}});
     images.entries = {{"", {0, 0}, {"Mist.png"}}};
@@ -365,26 +367,26 @@ TEST_F(MapDrawing, AMissingBackdropIsReportedOnceAndDrawnOnceItExists) {
 
 // Scripts can set any value, and none may cause an overflow.
 TEST_F(MapDrawing, ExtremeValuesDoNotOverflow) {
-    Draw(Sketch(3, ".a..."), {}, 3);
-    constexpr int most = std::numeric_limits<int>::max(), least = std::numeric_limits<int>::min();
+    BuildMap(Sketch(3, ".a..."), {}, 3);
+    constexpr int maxInt = std::numeric_limits<int>::max(), minInt = std::numeric_limits<int>::min();
     FindEvent(0).through = true;
-    for (const int number : {least, most}) {
+    for (const int number : {minInt, maxInt}) {
         SCOPED_TRACE(number);
         SystemState& system = game.state.system;
-        system.fog = {.number = -2, .x = number, .y = number, .follow = 1, .image = "Sky.png"};
+        system.fog = {.number = -2, .driftX = number, .driftY = number, .followRate = 1, .image = "Sky.png"};
         system.panorama = system.fog;
         system.cameraOffset = {number, number};
         system.characterShiftY = number;
         FindEvent(0).Jump(game, number, number);
         FindEvent(0).shake = {
-            .amplitude = {BeyondAnyMap, BeyondAnyMap}, .swings = most, .half = most, .countdown = most};
+            .amplitude = {BeyondAnyMap, BeyondAnyMap}, .swings = maxInt, .halfSwing = maxInt, .countdown = maxInt};
         FindEvent(0).opacityShift = {.value = {number, -1}, .time = {1, 2}};
         FindEvent(0).height = number;
-        for (int i = 0; i < 3; ++i) Frame(6), Show();
-        FindEvent(0).tile = most;
+        for (int i = 0; i < 3; ++i) RunMapFrame(6), Show();
+        FindEvent(0).tile = maxInt;
         Show();
         FindEvent(0).tile = -1;
-        DisplayAround(game, {1, 1});
+        ViewCentredOn(game, {1, 1});
     }
 }
 

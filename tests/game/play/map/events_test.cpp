@@ -12,9 +12,9 @@ using Start = StartCondition;
 class Events : public MapWorld {};
 
 constexpr int Switch = V + 7;  // a variable used in page conditions
-Start While(uint8_t kind, int value) { return {kind, {{Switch, Compare::GreaterOrEqual, value}}}; }
+Start StartIf(uint8_t kind, int value) { return {kind, {{Switch, Compare::GreaterOrEqual, value}}}; }
 
-EventPage Plate(uint8_t trigger) {  // returns an invisible page that characters can walk over
+EventPage PressurePlate(uint8_t trigger) {  // returns an invisible page that characters can walk over
     EventPage page = {.start = {trigger, {}}, .commands = List({Line(0, Code::Blank)})};
     page.route.options |= MoveRoute::Through;
     return page;
@@ -22,19 +22,19 @@ EventPage Plate(uint8_t trigger) {  // returns an invisible page that characters
 
 class Triggers : public MapWorld {
 protected:
-    static EventPage Wide(EventPage page, int x, int y) {
-        page.hitX = uint8_t(x), page.hitY = uint8_t(y);
+    static EventPage WithHitArea(EventPage page, int x, int y) {
+        page.hitMarginX = uint8_t(x), page.hitMarginY = uint8_t(y);
         return page;
     }
 };
 
 TEST_F(Triggers, TheHeroTriggersEventsByConfirmKeyOrTouch) {
-    const EventPage talker = Person(), touchy = Person(Start::HeroTouch), plate = Plate(Start::HeroTouch);
+    const EventPage talker = Person(), touchEvent = Person(Start::HeroTouch), plate = PressurePlate(Start::HeroTouch);
     const struct {
         const char* what;
         Sketch rows;
         EventPage page;
-        int walks;  // direction
+        int direction;
         bool confirms;
         const char* started;
     } cases[] = {
@@ -43,60 +43,60 @@ TEST_F(Triggers, TheHeroTriggersEventsByConfirmKeyOrTouch) {
         {"no confirm key", {"@a"}, talker, 6, false, ""},
         {"confirm across a counter", {"@Ca"}, talker, 6, true, "a"},
         {"confirm across a wall", {"@#a"}, talker, 6, true, ""},
-        {"confirm on top of it", {"@a"}, Plate(Start::ConfirmKey), 6, true, "a"},
-        {"bump into it", {"@a"}, touchy, 6, false, "a"},
-        {"pass by", {"@..", "...", "..a"}, touchy, 6, false, ""},
+        {"confirm on top of it", {"@a"}, PressurePlate(Start::ConfirmKey), 6, true, "a"},
+        {"bump into it", {"@a"}, touchEvent, 6, false, "a"},
+        {"pass by", {"@..", "...", "..a"}, touchEvent, 6, false, ""},
         {"step onto a plate", {"@a"}, plate, 6, false, "a"},
         {"stop short of a plate", {"@..a"}, plate, 6, false, ""},
         {"bump into an event-touch event", {"@a"}, Person(Start::EventTouch), 6, false, "a"},
-        {"an event with a wide hit area", {"@..a", "...."}, Wide(touchy, 4, 0), 6, false, "a"},
+        {"an event with a wide hit area", {"@..a", "...."}, WithHitArea(touchEvent, 4, 0), 6, false, "a"},
         {"a parallel event is never triggered", {"@a"}, Person(Start::Parallel), 6, true, ""},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
-        Draw(c.rows, {{c.page}});
-        for (int i = 0; i < 2; ++i) Walk(c.walks);
+        BuildMap(c.rows, {{c.page}});
+        for (int i = 0; i < 2; ++i) Walk(c.direction);
         Walk(0);
         if (c.confirms) Confirm();
-        EXPECT_EQ(Started(), c.started);
+        EXPECT_EQ(TakeTriggeredEvents(), c.started);
     }
 }
 
 // A script relocates the hero in the middle of a step, which must not count as arriving at the new position.
 TEST_F(Triggers, PlacingTheHeroOnAnEventDoesNotTriggerIt) {
-    Draw({"@..a"}, {{Plate(Start::HeroTouch)}});
-    Frames(3, 6);
+    BuildMap({"@..a"}, {{PressurePlate(Start::HeroTouch)}});
+    RunMapFrames(3, 6);
     ASSERT_TRUE(Hero().IsMoving(game));
     Hero().MoveTo(game, 3, 0, Character::Cells);
-    Frames(3);
-    EXPECT_EQ(Started(), "");
+    RunMapFrames(3);
+    EXPECT_EQ(TakeTriggeredEvents(), "");
 }
 
 // The hero is at cell (0, 0) while the map is being opened.
 TEST_F(Triggers, TheHerosPositionBeforeATransferTriggersNothing) {
-    Draw({"a..@b"}, {{Plate(Start::EventTouch)}, {Person(Start::Auto)}});
+    BuildMap({"a..@b"}, {{PressurePlate(Start::EventTouch)}, {Person(Start::Auto)}});
     ASSERT_TRUE(FindEvent(0).startRequested);
     game.now.transfer = {.map = 1, .x = 6, .y = 0};
     EXPECT_FALSE(ChangeMap(game));
-    EXPECT_EQ(Started(), "b");
+    EXPECT_EQ(TakeTriggeredEvents(), "b");
 }
 
 TEST_F(Triggers, WholeStepsReachOnlyStraightAcrossCounters) {
     data.basic.settings[BasicInfo::WholeTileSteps] = 1;
     for (const auto& [rows, started] : {std::pair{Sketch{".@", ".C", ".a"}, "a"}, {Sketch{".@", "C.", ".a"}, ""}}) {
-        Draw(rows);
+        BuildMap(rows);
         Confirm();
-        EXPECT_EQ(Started(), started);
+        EXPECT_EQ(TakeTriggeredEvents(), started);
     }
 }
 
 TEST_F(Triggers, NothingStartsWhileAScriptRuns) {
-    Draw({"@a", ".."}, {{Person(Start::HeroTouch)}});
+    BuildMap({"@a", ".."}, {{Person(Start::HeroTouch)}});
     game.now.scripts->main.Start(game, List({Line(0, Code::Wait, {100}), Line(0, Code::Blank)}), 1, 0);
     ASSERT_TRUE(game.now.scripts->main.Running());
-    Frames(3, 6);
+    RunMapFrames(3, 6);
     Confirm();
-    EXPECT_EQ(Started(), "");
+    EXPECT_EQ(TakeTriggeredEvents(), "");
     EXPECT_EQ(Hero().direction, 2) << "the hero doesn't move either";
 }
 
@@ -106,38 +106,38 @@ TEST_F(Triggers, EventsTriggerByWalkingIntoTheHero) {
                     .frequency = 0,
                     .flags = MoveRoute::Repeat,
                     .commands = {{RouteCode::StepLeft, {}, {}}}};
-    Draw({"@..a"}, {{hunter}});
-    Frames(8);
-    EXPECT_EQ(Started(), "");
-    Frames(40);
+    BuildMap({"@..a"}, {{hunter}});
+    RunMapFrames(8);
+    EXPECT_EQ(TakeTriggeredEvents(), "");
+    RunMapFrames(40);
     EXPECT_EQ(FindEvent(0).x, 2);
-    EXPECT_EQ(Started(), "a");
+    EXPECT_EQ(TakeTriggeredEvents(), "a");
 
     // A step forced by a script doesn't trigger the event.
     FindEvent(0).ForceRoute(game,
                             std::make_shared<const MoveRoute>(MoveRoute{.commands = {{RouteCode::StepLeft, {}, {}}}}));
     FindEvent(0).moveKind = MoveRoute::Stationary;
-    Started();
-    Frames(3);
-    EXPECT_EQ(Started(), "");
+    TakeTriggeredEvents();
+    RunMapFrames(3);
+    EXPECT_EQ(TakeTriggeredEvents(), "");
 }
 
 TEST_F(Triggers, DisabledDirectionsDoNotMoveTheHero) {
-    Draw({"...", ".@.", "..."});
+    BuildMap({"...", ".@.", "..."});
     game.input.allowed.hero[4] = false;  // down
     Walk(1);
-    EXPECT_EQ(Place(Hero()), (Point{1, 2}));
+    EXPECT_EQ(PositionOf(Hero()), (Point{1, 2}));
     game.input.allowed.hero[5] = false;  // left
     Walk(1);
-    EXPECT_EQ(Place(Hero()), (Point{1, 2}));
+    EXPECT_EQ(PositionOf(Hero()), (Point{1, 2}));
 }
 
 TEST_F(Events, PageConditionsCanReferToLaterEvents) {
     EventPage open = Person();
     open.graphic = "Open.png";
-    open.start.all = {{9100010, Compare::Equal, 2}};  // x of the second event
+    open.start.conditions = {{9100010, Compare::Equal, 2}};  // x of the second event
     open.route.options |= MoveRoute::HalfTileLeft;
-    Draw({"@ab"}, {{Person(), open}});
+    BuildMap({"@ab"}, {{Person(), open}});
     EXPECT_EQ(FindEvent(0).graphic, "Open.png");
     EXPECT_EQ(FindEvent(0).x, 1);
     EXPECT_TRUE(reports.empty());
@@ -145,35 +145,35 @@ TEST_F(Events, PageConditionsCanReferToLaterEvents) {
 
 TEST_F(Events, UseTheLastPageWhoseConditionsHold) {
     EventPage first = Person(), second = Person(Start::HeroTouch), third = Person(Start::Auto);
-    second.graphic = "Second.png", second.start = While(Start::HeroTouch, 1), second.direction = 2;
-    third.start = While(Start::Auto, 2), third.direction = 4;
-    Draw({"@.a"}, {{first, second, third}});
+    second.graphic = "Second.png", second.start = StartIf(Start::HeroTouch, 1), second.direction = 2;
+    third.start = StartIf(Start::Auto, 2), third.direction = 4;
+    BuildMap({"@.a"}, {{first, second, third}});
     EXPECT_EQ(FindEvent(0).page, 0);
     FindEvent(0).Face(6);
     Put(Switch, 1);
-    Frame();
+    RunMapFrame();
     EXPECT_EQ(FindEvent(0).page, 1);
     EXPECT_EQ(FindEvent(0).graphic, "Second.png");
     EXPECT_EQ(FindEvent(0).direction, 6) << "both pages start facing down, so the event keeps facing right";
     Put(Switch, 2);
-    Frame();
+    RunMapFrame();
     EXPECT_EQ(FindEvent(0).direction, 4);
-    EXPECT_EQ(Started(), "a") << "the page starts automatically";
+    EXPECT_EQ(TakeTriggeredEvents(), "a") << "the page starts automatically";
     Put(Switch, 0);
-    Frame();
+    RunMapFrame();
     EXPECT_EQ(FindEvent(0).page, 0);
-    EXPECT_EQ(Started(), "");
+    EXPECT_EQ(TakeTriggeredEvents(), "");
 }
 
 TEST_F(Events, ThatAreErasedStayErased) {
-    Draw({"@a"});
+    BuildMap({"@a"});
     FindEvent(0).Erase(10);
-    Frames(5);
+    RunMapFrames(5);
     EXPECT_EQ(FindEvent(0).opacity, 127);
     Walk(6);
     Confirm();
-    EXPECT_EQ(Started(), "");
-    Frames(10);
+    EXPECT_EQ(TakeTriggeredEvents(), "");
+    RunMapFrames(10);
     EXPECT_TRUE(FindEvent(0).erased);
     EXPECT_EQ(FindEvent(0).page, -1);
     game.state.people->refreshRequested = true;
@@ -184,14 +184,14 @@ TEST_F(Events, ThatAreErasedStayErased) {
 TEST_F(Events, ParallelScriptsRepeat) {
     EventPage clock = Person(Start::Parallel);
     clock.commands = List({Line(0, Code::Set, {V + 1, 1, 1}), Line(0, Code::Wait, {2})});  // V1 += 1, wait
-    Draw({"@.a"}, {{clock}});
-    Frames(9);
+    BuildMap({"@.a"}, {{clock}});
+    RunMapFrames(9);
     EXPECT_GE(Get(V + 1), 3);
     EXPECT_LE(Get(V + 1), 5);
 
     FindEvent(0).Erase(20);  // stops the script at once, not when the event has faded out
     Put(V + 1, 0);
-    Frames(9);
+    RunMapFrames(9);
     EXPECT_EQ(Get(V + 1), 0);
 }
 
@@ -204,13 +204,13 @@ TEST_F(Events, MoveAutonomously) {
         EventPage page = Person();
         page.route.kind = c.kind;
         page.route.frequency = 0;
-        Draw({"@.......", "........", ".....a.."}, {{page}});
-        const Point start = Place(FindEvent(0));
+        BuildMap({"@.......", "........", ".....a.."}, {{page}});
+        const Point start = PositionOf(FindEvent(0));
         bool moved = false;
         int nearest = 99;
         for (int i = 0; i < 600; ++i) {
-            Frame();
-            moved |= Place(FindEvent(0)) != start;
+            RunMapFrame();
+            moved |= PositionOf(FindEvent(0)) != start;
             nearest = std::min(nearest, FindEvent(0).x + FindEvent(0).y);
         }
         EXPECT_EQ(moved, c.kind != MoveRoute::Stationary);
@@ -219,30 +219,30 @@ TEST_F(Events, MoveAutonomously) {
 }
 
 TEST_F(Events, FollowersRetraceTheHerosPath) {
-    Draw({"@.....", "......", "......"});
+    BuildMap({"@.....", "......", "......"});
     game.state.system.followerSpacing = 2;
     for (const int step : {6, 6, 6, 6, 2, 2}) Walk(step);
     const auto& followers = Hero().followers;
-    EXPECT_EQ(Place(Hero()), (Point{4, 2}));
-    EXPECT_EQ(Place(followers[0]), (Point{4, 0}));
-    EXPECT_EQ(Place(followers[1]), (Point{2, 0}));
-    EXPECT_EQ(Place(followers[2]), (Point{0, 0}));
+    EXPECT_EQ(PositionOf(Hero()), (Point{4, 2}));
+    EXPECT_EQ(PositionOf(followers[0]), (Point{4, 0}));
+    EXPECT_EQ(PositionOf(followers[1]), (Point{2, 0}));
+    EXPECT_EQ(PositionOf(followers[2]), (Point{0, 0}));
     Hero().inUnison = true;
     Walk(4);
-    EXPECT_EQ(Place(followers[0]), (Point{3, 0}));
-    EXPECT_EQ(Place(followers[1]), (Point{1, 0}));
+    EXPECT_EQ(PositionOf(followers[0]), (Point{3, 0}));
+    EXPECT_EQ(PositionOf(followers[1]), (Point{1, 0}));
     Hero().ResetFollowers();
-    EXPECT_EQ(Place(followers[4]), Place(Hero()));
+    EXPECT_EQ(PositionOf(followers[4]), PositionOf(Hero()));
 }
 
 TEST_F(Events, FollowersSlideAfterTheHero) {
     for (const bool inUnison : {false, true}) {
-        Draw({"@..........."});
+        BuildMap({"@..........."});
         game.state.system.followerSpacing = 0;
         Hero().inUnison = inUnison;
         for (int i = 0; i < 40; ++i) {
             Hero().SlideByPixels(game, 4, 0);
-            Frame();
+            RunMapFrame();
         }
         EXPECT_EQ(Hero().x, 10);
         EXPECT_EQ(Hero().followers[0].x * 16 + Hero().followers[0].shiftX, inUnison ? 160 : 156);

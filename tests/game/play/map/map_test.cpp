@@ -11,8 +11,8 @@ namespace {
 class Maps : public MapWorld {
 protected:
     // Creates a map with one special tile surrounded by free ground.
-    void DrawSpecial(int flags) {
-        Draw({"...", "...", "..."});
+    void BuildSpecialTileMap(int flags) {
+        BuildMap({"...", "...", "..."});
         map.tileFlags[TileSet::BaseTiles + Special] = flags;
         map.SetTiles(0, {1, 1, 2, 2}, Special, false);
     }
@@ -42,13 +42,13 @@ TEST_F(Maps, TilesBlockMovementBySideAndQuarter) {
         {"a quarter stops whole steps", TileSet::Quarters | 8, 3, 2, 0, 2, false},
     };
     for (const auto& c : cases) {
-        DrawSpecial(c.flags);
+        BuildSpecialTileMap(c.flags);
         EXPECT_EQ(map.CanMove(c.x, c.y, c.direction, c.step), c.free) << c.what;
     }
 }
 
 TEST_F(Maps, UpperTilesDeterminePassabilityUnlessTheyDeferToLowerOnes) {
-    Draw({"...", ".#.", "..."});
+    BuildMap({"...", ".#.", "..."});
     EXPECT_FALSE(map.CanMove(2, 1, 0, 0));
     map.SetTiles(2, {1, 1, 2, 2}, Special, false);
     EXPECT_TRUE(map.CanMove(2, 1, 0, 0)) << "a bridge over the wall";
@@ -76,7 +76,7 @@ TEST_F(Maps, ReportWhetherEachHalfTileIsGround) {
         {Free, 0, 5, 5, true},  // ground, although a character wouldn't fit there
         {Free, 0, 6, 5, false},
     };
-    Draw({"...", "...", "..."});
+    BuildMap({"...", "...", "..."});
     map.SetTiles(2, {1, 1, 2, 2}, Special, false);
     for (const auto& c : cases) {
         map.SetTiles(0, {1, 1, 2, 2}, c.below, false);
@@ -90,7 +90,7 @@ TEST_F(Maps, PlayTheirMusicAtItsListedVolume) {
     DataTable& music = game.now.system.Edit(sys::Music);
     music.fields = AssignFieldIndexes({{"File", true}, {"Volume"}});
     music.entries.assign(1 + sys::SpareSoundEntries, {.numbers = {80}, .texts = {"Town.ogg"}});
-    Draw({"."});
+    BuildMap({"."});
     for (const auto& [entry, volume] : {std::pair{0, 80}, {0, 80}, {-2, 20}}) {  // start, same entry, "no change"
         game.now.system.Edit(sys::Maps).entries[1].numbers[0] = entry;
         PlayMapSound(game);
@@ -100,7 +100,7 @@ TEST_F(Maps, PlayTheirMusicAtItsListedVolume) {
 }
 
 TEST_F(Maps, ReportTerrainTagsAndTileIndices) {
-    Draw({"....", "...."});
+    BuildMap({"....", "...."});
     EXPECT_EQ(map.GetTileIndex(-1, 0, 0), TileSet::BaseTiles);
     map.terrainTags[TileSet::BaseTiles + Special] = 5;
     map.terrainTags[TileSet::BaseTiles + Wall] = 3;
@@ -115,7 +115,7 @@ TEST_F(Maps, ReportTerrainTagsAndTileIndices) {
 }
 
 TEST_F(Maps, AutotilesJoinTheirNeighbours) {
-    Draw({".....", ".....", ".....", "....."});
+    BuildMap({".....", ".....", ".....", "....."});
     constexpr int lake = (Lake + 1) * MapData::EmptyCell;
     map.SetTiles(0, {1, 1, 4, 3}, lake, true);
     const std::vector<std::pair<Point, int>> cells = {
@@ -127,63 +127,63 @@ TEST_F(Maps, AutotilesJoinTheirNeighbours) {
 
 TEST_F(Maps, TheViewFollowsTheHeroWithinTheMap) {
     game.run.start.screenWidth = 160, game.run.start.screenHeight = 96;  // 5 x 3 cells
-    Draw(Sketch(3, "@.........."));
+    BuildMap(Sketch(3, "@.........."));
     Hero().MoveTo(game, 0, 0, Character::Cells);
-    EXPECT_EQ(DisplayAround(game, {0, 0}), (Point{0, 0}));
+    EXPECT_EQ(ViewCentredOn(game, {0, 0}), (Point{0, 0}));
     Hero().speed = 6;
-    std::vector<int> displays;
+    std::vector<int> viewPositions;
     for (int i = 0; i < 10; ++i) {
         for (int half = 0; half < 2; ++half) Walk(6);
-        displays.push_back(map.x.display / 128);
+        viewPositions.push_back(map.x.viewPosition / 128);
     }
-    EXPECT_EQ(displays, (std::vector{0, 0, 1, 2, 3, 4, 5, 6, 6, 6}));
-    EXPECT_EQ(map.x.display, DisplayAround(game, {Hero().x, Hero().y}).x);
+    EXPECT_EQ(viewPositions, (std::vector{0, 0, 1, 2, 3, 4, 5, 6, 6, 6}));
+    EXPECT_EQ(map.x.viewPosition, ViewCentredOn(game, {Hero().x, Hero().y}).x);
     game.state.system.scrollLocked = true;
     for (int i = 0; i < 10; ++i) Walk(4);
-    EXPECT_EQ(map.x.display, 6 * 128);
+    EXPECT_EQ(map.x.viewPosition, 6 * 128);
 }
 
 TEST_F(Maps, ScrollInAStraightLine) {
     game.run.start.screenWidth = 160, game.run.start.screenHeight = 96;
-    Draw(Sketch(20, "@..................."));
+    BuildMap(Sketch(20, "@..................."));
     map.StartScroll(512, 0, 4);
     int frames = 0;
-    for (; map.IsScrolling(); ++frames) Frame();
+    for (; map.IsScrolling(); ++frames) RunMapFrame();
     EXPECT_EQ(frames, 16);
-    EXPECT_EQ(map.x.display, 512);
+    EXPECT_EQ(map.x.viewPosition, 512);
     map.StartScroll(-300, 900, 8);
-    Frame();
-    EXPECT_EQ(map.x.display, 212);
-    EXPECT_EQ(map.y.display, 900);
+    RunMapFrame();
+    EXPECT_EQ(map.x.viewPosition, 212);
+    EXPECT_EQ(map.y.viewPosition, 900);
     map.StartScroll(100000, 0, 8);
-    Frame();
-    EXPECT_EQ(map.x.display, 15 * 128);
+    RunMapFrame();
+    EXPECT_EQ(map.x.viewPosition, 15 * 128);
 
-    Draw(Sketch(20, "@..................."), {}, 1);
-    map.x.display = 19 * 128;
+    BuildMap(Sketch(20, "@..................."), {}, 1);
+    map.x.viewPosition = 19 * 128;
     Run({Line(0, Code::Scroll, {2, 2, 0, 4})});
-    EXPECT_EQ(map.x.scrollLeft, 128) << "on a looping map the target is one cell away, across the edge";
+    EXPECT_EQ(map.x.scrollRemaining, 128) << "on a looping map the target is one cell away, across the edge";
 }
 
 TEST_F(Maps, ShakesEndAtZeroOffset) {
-    Draw({"@"});
+    BuildMap({"@"});
     map.x.shakePower = map.x.shakeSpeed = 4;
-    map.x.shakeLeft = 40;
-    Frame();
+    map.x.shakeRemaining = 40;
+    RunMapFrame();
     EXPECT_EQ(map.x.shakeOffset, 102);
-    int widest = 0;
-    for (int i = 0; i < 39; ++i, Frame()) widest = std::max(widest, map.x.shakeOffset);
-    EXPECT_EQ(widest, 612);
-    for (int i = 0; i < 20; ++i) Frame();
+    int maxOffset = 0;
+    for (int i = 0; i < 39; ++i, RunMapFrame()) maxOffset = std::max(maxOffset, map.x.shakeOffset);
+    EXPECT_EQ(maxOffset, 612);
+    for (int i = 0; i < 20; ++i) RunMapFrame();
     EXPECT_EQ(map.x.shakeOffset, 0);
 }
 
 TEST_F(Maps, ZoomMovesToItsTarget) {
-    Draw({"@"});
+    BuildMap({"@"});
     auto& zoom = map.zoom;
     zoom.GoTo({100, 40}, 200, 4);
     std::vector<int> percents;
-    for (int i = 0; i < 5; ++i, percents.push_back(zoom.current[2])) Frame();
+    for (int i = 0; i < 5; ++i, percents.push_back(zoom.current[2])) RunMapFrame();
     EXPECT_EQ(percents, (std::vector{125, 150, 175, 200, 200}));
     EXPECT_EQ(zoom.current[0], 100);
 
@@ -192,7 +192,7 @@ TEST_F(Maps, ZoomMovesToItsTarget) {
     for (const int percent : {200, 100}) {
         Run({Line(0, Code::Zoom, {percent, 300, 90, 4})});
         for (int i = 0; i < 5; ++i) {
-            Frame();
+            RunMapFrame();
             EXPECT_EQ((Point{zoom.current[0], zoom.current[1]}), (Point{300, 90}));
         }
         EXPECT_EQ(zoom.current[2], percent);
@@ -206,27 +206,27 @@ TEST_F(Maps, BackdropsComeFromTheDatabaseOrAString) {
     BackdropSettings sky;
     SetBackdrop(game, sky, 0);
     EXPECT_EQ(sky.image, "Sky.png");
-    EXPECT_EQ((std::array{sky.x, sky.y, sky.follow}), (std::array{8, -4, 2}));
-    DescribeBackdrop(sky, "Sea.png\r\n10\r\n-5");
+    EXPECT_EQ((std::array{sky.driftX, sky.driftY, sky.followRate}), (std::array{8, -4, 2}));
+    ParseBackdrop(sky, "Sea.png\r\n10\r\n-5");
     EXPECT_EQ(sky.image, "Sea.png");
-    EXPECT_EQ((std::array{sky.number, sky.x, sky.y, sky.follow}), (std::array{-2, 10, -5, 2}));
-    DescribeBackdrop(sky, "Sea.png\n1\n2\n5000");
-    EXPECT_EQ(sky.follow, 999);
-    DescribeBackdrop(sky, "");
+    EXPECT_EQ((std::array{sky.number, sky.driftX, sky.driftY, sky.followRate}), (std::array{-2, 10, -5, 2}));
+    ParseBackdrop(sky, "Sea.png\n1\n2\n5000");
+    EXPECT_EQ(sky.followRate, 999);
+    ParseBackdrop(sky, "");
     EXPECT_EQ(sky.number, -1);
 
     // When a script selects a backdrop by number, its drift comes from the database unless the command overrides it.
     BackdropSettings& fog = game.state.system.fog;
     Run({Line(0, Code::Set, {system_id::FogNumber, 0})});
     EXPECT_EQ(fog.image, "Sky.png");
-    EXPECT_EQ(fog.x, 8);
-    fog.x = 5;
+    EXPECT_EQ(fog.driftX, 8);
+    fog.driftX = 5;
     Run({Line(0, Code::Set, {system_id::FogNumber, 0})});
-    EXPECT_EQ(fog.x, 5) << "writing the same number again changes nothing";
+    EXPECT_EQ(fog.driftX, 5) << "writing the same number again changes nothing";
     Run({Line(0, Code::Backdrop, {1, 0, 3})});
-    EXPECT_EQ((std::array{fog.x, fog.y, fog.follow}), (std::array{3, -4, 2}));
+    EXPECT_EQ((std::array{fog.driftX, fog.driftY, fog.followRate}), (std::array{3, -4, 2}));
     Run({Line(0, Code::Backdrop, {1}, {"Mist.png"})});
-    EXPECT_EQ((std::array{fog.number, fog.x, fog.follow}), (std::array{-2, 0, 0}));
+    EXPECT_EQ((std::array{fog.number, fog.driftX, fog.followRate}), (std::array{-2, 0, 0}));
     Run({Line(0, Code::Set, {system_id::FogNumber, -1})});
     EXPECT_EQ(fog.number, -1);
 }
@@ -245,7 +245,7 @@ protected:
         game.state.people->hero = Player(data.basic);
         ReadMap(reader, game.state);
         reader(game.state.people->hero);
-        if (reader.Ok()) RestoreMap(game, file);
+        if (reader.Ok()) RestoreMap(game, mapData);
         return reader.Ok();
     }
 };
@@ -253,25 +253,25 @@ protected:
 TEST_F(MapSaves, RestoreTheStateOfTheMapAndItsCharacters) {
     game.run.start.screenWidth = game.run.start.screenHeight = 64;
     EventPage second = Person();
-    second.start.all = {{V + 7, Compare::Equal, 1}};
-    Draw({"@.....", "..a...", "....b."}, {{Person(), second}});
+    second.start.conditions = {{V + 7, Compare::Equal, 1}};
+    BuildMap({"@.....", "..a...", "....b."}, {{Person(), second}});
     map.SetTiles(0, {5, 0, 6, 1}, Wall, false);
     map.tileFlags[TileSet::BaseTiles] = TileSet::Bush;
-    map.x.display = 64;
+    map.x.viewPosition = 64;
     map.zoom.GoTo({1, 2}, 150, 0);
-    for (const int way : {6, 6, 2}) Walk(way);
+    for (const int direction : {6, 6, 2}) Walk(direction);
     Hero().SetOverlayGraphics("Scarf.png", 2);
     FindEvent(0).graphic = "Other.png";
     FindEvent(0).Step(game, 6);
     FindEvent(0).ForceRoute(game, std::make_shared<const MoveRoute>(MoveRoute{
                                       .commands = {{RouteCode::Wait, {50}, {}}, {RouteCode::StepDown, {}, {}}}}));
     FindEvent(1).SlideByPixels(game, 5, 0);
-    Frame();
+    RunMapFrame();
 
     const auto bytes = Save(game.state);
     ASSERT_TRUE(Load(bytes));
     EXPECT_EQ(Save(game.state), bytes);
-    EXPECT_EQ(Place(Hero()), (Point{2, 1}));
+    EXPECT_EQ(PositionOf(Hero()), (Point{2, 1}));
     EXPECT_FALSE(Hero().IsMoving(game));
     EXPECT_EQ(FindEvent(0).graphic, "Other.png");
     EXPECT_EQ(FindEvent(0).page, 0);
@@ -288,7 +288,7 @@ TEST_F(MapSaves, KeepTheTilesetThatAScriptSelected) {
     TileSet winter = *data.tileSets[0];
     winter.tags.assign(winter.tags.size(), 7);
     data.tileSets.push_back(std::make_shared<const TileSet>(winter));
-    Draw({"@.", ".."});
+    BuildMap({"@.", ".."});
     Run({Line(0, Code::TileSet, {0, 1})});
     EXPECT_EQ(map.GetTerrainTag(0, 0), 7);
     ASSERT_TRUE(Load(Save(game.state)));
@@ -303,48 +303,48 @@ TEST_F(MapSaves, KeepTheTilesetThatAScriptSelected) {
 TEST_F(MapSaves, ApplyAPendingPageChangeAfterLoading) {
     EventPage open = Person();
     open.graphic = "Open.png";
-    open.start.all = {{V + 7, Compare::Equal, 1}};
+    open.start.conditions = {{V + 7, Compare::Equal, 1}};
     open.direction = 8;
-    Draw({"@abcd"}, {{Person(), open}, {Person()}, {Person(StartCondition::Auto)}, {open}});
+    BuildMap({"@abcd"}, {{Person(), open}, {Person()}, {Person(StartCondition::Auto)}, {open}});
     FindEvent(1).graphic = "Other.png";
     FindEvent(2).Erase(0);
-    Frame();
+    RunMapFrame();
     Run({Line(0, Code::Set, {V + 7, 1})});
     EXPECT_EQ(FindEvent(0).graphic, "Someone.png");
     ASSERT_TRUE(Load(Save(game.state)));
-    Frame();
+    RunMapFrame();
     EXPECT_EQ(FindEvent(0).graphic, "Open.png");
     EXPECT_EQ(FindEvent(0).direction, 8);
     EXPECT_EQ(FindEvent(3).direction, 8) << "it had no active page";
     EXPECT_EQ(FindEvent(1).graphic, "Other.png");
-    EXPECT_EQ(Started(), "") << "the automatic event was erased";
+    EXPECT_EQ(TakeTriggeredEvents(), "") << "the automatic event was erased";
 }
 
 // The ghost has left its initial position, and the hero is now standing there.
 TEST_F(MapSaves, IgnoreTheInitialPositionsInTheMapFile) {
     EventPage ghost = Person(StartCondition::EventTouch), open = Person();
     ghost.route.options |= MoveRoute::Through;
-    open.start.all = {{9100000, Compare::Equal, 4}};  // x of the ghost
-    Draw({"@a...", "b...."}, {{ghost}, {Person(), open}});
+    open.start.conditions = {{9100000, Compare::Equal, 4}};  // x of the ghost
+    BuildMap({"@a...", "b...."}, {{ghost}, {Person(), open}});
     FindEvent(0).MoveTo(game, 4, 0, Character::Cells);
     Hero().MoveTo(game, 1, 0, Character::Cells);
-    Frame();
+    RunMapFrame();
     ASSERT_EQ(FindEvent(1).page, 1);
     FindEvent(1).graphic = "Other.png";
     ASSERT_TRUE(Load(Save(game.state)));
-    Frame();
-    EXPECT_EQ(Started(), "");
+    RunMapFrame();
+    EXPECT_EQ(TakeTriggeredEvents(), "");
     EXPECT_EQ(FindEvent(1).graphic, "Other.png") << "its page has not changed";
 }
 
 TEST_F(MapSaves, KeepScriptChangesToCharacters) {
     EventPage talker = Person();
     talker.commands = List({Line(0, Code::Wait, {100})});
-    Draw({"@abc"}, {{talker}});
+    BuildMap({"@abc"}, {{talker}});
     Run({Line(0, Code::SetCharacter, {0, 13, 1}), Line(0, Code::SetCharacter, {1, 5, 2}),
          Line(0, Code::SetCharacter, {1, 6, 0}), Line(0, Code::SetCharacter, {-2, 11, 1}),
          Line(0, Code::EraseEvent, {2, 60})});
-    Frames(3);
+    RunMapFrames(3);
     Hero().Face(6);
     Confirm();
     RestartScripts(game);
@@ -352,7 +352,7 @@ TEST_F(MapSaves, KeepScriptChangesToCharacters) {
     EXPECT_EQ(FindEvent(0).direction, 4);
     ASSERT_TRUE(Load(Save(game.state)));
     EXPECT_EQ(FindEvent(0).direction, 2) << "it had only turned temporarily to face the hero";
-    Frames(100);
+    RunMapFrames(100);
     EXPECT_TRUE(FindEvent(0).hidden);
     EXPECT_EQ(FindEvent(1).pattern, 2);
     EXPECT_TRUE(Hero().tall);
@@ -365,8 +365,8 @@ TEST_F(MapSaves, OlderSavesTakeMissingFieldsFromThePage) {
     guard.route.options |= MoveRoute::Tall;
     guard.shadow = 3;
     guard.pattern = 2;
-    Draw({"@a"}, {{guard}});
-    map.x.scrollLeft = 77;
+    BuildMap({"@a"}, {{guard}});
+    map.x.scrollRemaining = 77;
     auto bytes = Save(game.state);
     // Find the guard's block and the map's block by their first values. Each block is preceded by its count.
     for (const std::vector<int>& first : {std::vector{2, 0, 1, 3}, {0, 77}}) {
@@ -379,104 +379,105 @@ TEST_F(MapSaves, OlderSavesTakeMissingFieldsFromThePage) {
         bytes.erase(found.begin(), found.begin() + size);
     }
     ASSERT_TRUE(Load(bytes));
-    EXPECT_EQ(map.x.scrollLeft, 0);
+    EXPECT_EQ(map.x.scrollRemaining, 0);
     EXPECT_TRUE(FindEvent(0).tall);
     EXPECT_EQ(FindEvent(0).shadow, 3);
     EXPECT_EQ(FindEvent(0).restPattern, 2);
-    EXPECT_EQ(FindEvent(0).fineX, 128) << "the guard is drawn at its own position";
+    EXPECT_EQ(FindEvent(0).drawnX, 128) << "the guard is drawn at its own position";
 }
 
 // Saves while the hero is jumping and the view is following, scrolling and shaking.
 TEST_F(MapSaves, ResumeInTheMiddleOfAMove) {
     game.run.start.screenWidth = game.run.start.screenHeight = 64;
-    Draw({"@.........", "..........", "..........", ".........."});
+    BuildMap({"@.........", "..........", "..........", ".........."});
     Run({Line(0, Code::Shake, {2, 1, 1, 100000}), Line(0, Code::Scroll, {0, 0, 2, 1})});
     Hero().Jump(game, 12, 0);
-    Frames(3);
+    RunMapFrames(3);
     const auto bytes = Save(game.state);
-    const auto place = [&] {
-        return std::array{Hero().fineX, Hero().jumpLeft, map.x.display, map.y.display, map.y.shakeLeft};
+    const auto snapshot = [&] {
+        return std::array{Hero().drawnX, Hero().jumpFramesLeft, map.x.viewPosition, map.y.viewPosition,
+                          map.y.shakeRemaining};
     };
-    Frames(4);
-    const auto inTheAir = place();
-    Frames(60);
-    const auto landed = place();
+    RunMapFrames(4);
+    const auto inTheAir = snapshot();
+    RunMapFrames(60);
+    const auto landed = snapshot();
     EXPECT_NE(inTheAir, landed);
     EXPECT_GT(landed[2], 0);
     EXPECT_GT(landed[3], 0);
     ASSERT_TRUE(Load(bytes));
-    Frames(4);
-    EXPECT_EQ(place(), inTheAir);
-    Frames(60);
-    EXPECT_EQ(place(), landed);
+    RunMapFrames(4);
+    EXPECT_EQ(snapshot(), inTheAir);
+    RunMapFrames(60);
+    EXPECT_EQ(snapshot(), landed);
 }
 
 // With system variable 50 the hero's position is several steps ahead of where they are drawn.
 TEST_F(MapSaves, KeepTheHeroInViewDuringARouteThatStartsAtOnce) {
     game.run.start.screenWidth = game.run.start.screenHeight = 64;
-    Draw({"@........."});
+    BuildMap({"@........."});
     game.state.system.immediateMoveRoute = true;
     const std::vector<MoveCommand> steps(12, {RouteCode::StepRight, {}, {}});
     Hero().ForceRoute(game, std::make_shared<const MoveRoute>(MoveRoute{.commands = steps}));
-    Frames(12);
+    RunMapFrames(12);
     game.state.system.immediateMoveRoute = false;  // a script may reset it once the route has started
     const auto bytes = Save(game.state);
-    Frames(200);
-    const int display = map.x.display;
+    RunMapFrames(200);
+    const int viewPosition = map.x.viewPosition;
     ASSERT_TRUE(Load(bytes));
-    Frames(200);
-    EXPECT_EQ(map.x.display, display);
+    RunMapFrames(200);
+    EXPECT_EQ(map.x.viewPosition, viewPosition);
 }
 
 // The followers repeat a step one frame after the hero, and a script may save in between.
 TEST_F(MapSaves, KeepTheFollowersPendingStep) {
-    Draw({"@....", "....."});
+    BuildMap({"@....", "....."});
     Hero().inUnison = true;
-    Frame(6);
+    RunMapFrame(6);
     ASSERT_TRUE(Load(Save(game.state)));
-    Frames(30);
-    EXPECT_EQ(Place(Hero()), (Point{1, 0}));
-    EXPECT_EQ(Place(Hero().followers[0]), (Point{1, 0}));
+    RunMapFrames(30);
+    EXPECT_EQ(PositionOf(Hero()), (Point{1, 0}));
+    EXPECT_EQ(PositionOf(Hero().followers[0]), (Point{1, 0}));
 }
 
 TEST_F(MapSaves, CanOmitTheTiles) {
-    Draw({"@..#", "...."});
+    BuildMap({"@..#", "...."});
     map.SetTiles(0, {0, 0, 4, 2}, Counter, false);
-    const size_t whole = Save(game.state).size();
+    const size_t sizeWithTiles = Save(game.state).size();
     map.tilesSaved = false;
     const auto bytes = Save(game.state);
-    EXPECT_EQ(bytes.size(), whole - 3 * 8 * 4 + 4);
+    EXPECT_EQ(bytes.size(), sizeWithTiles - 3 * 8 * 4 + 4);
     ASSERT_TRUE(Load(bytes));
     EXPECT_EQ(map.GetTile(0, 3, 0), Wall) << "the tiles are reloaded from the map file";
 }
 
 // The map was edited after the save: events were removed and added, and it is larger.
 TEST_F(MapSaves, CanBeLoadedAfterTheMapWasEdited) {
-    Draw({"@abc"});
+    BuildMap({"@abc"});
     FindEvent(2).graphic = "Other.png";
     map.tilesSaved = false;
     const auto bytes = Save(game.state);
-    Draw({"@a.cd", "....."});
+    BuildMap({"@a.cd", "....."});
     ASSERT_TRUE(Load(bytes));
     EXPECT_EQ(reports.size(), 1u);
     EXPECT_EQ(game.state.people->events.size(), 4u);
     EXPECT_EQ(FindEvent(2).graphic, "Other.png");
     EXPECT_EQ(FindEvent(3).graphic, "Someone.png");
     EXPECT_EQ(map.x.cells, 5);
-    Frames(3);
+    RunMapFrames(3);
     Put(V + 1, 9);
     Run({Line(0, Code::Query, {V + 1, 30, 1}), Line(0, Code::CallPage, {1, 1})});
     EXPECT_EQ(Get(V + 1), 0) << "a removed event has no pages";
     EXPECT_EQ(reports.size(), 2u);
 
-    Draw({"@a"});
+    BuildMap({"@a"});
     map.tilesSaved = true;
     const auto small = Save(game.state);
-    Draw({"@a..b", "....c"});
+    BuildMap({"@a..b", "....c"});
     reports.clear();
     ASSERT_TRUE(Load(small));
     EXPECT_EQ(map.x.cells, 2) << "the saved size applies until the hero enters the map again";
-    Frames(3);
+    RunMapFrames(3);
     EXPECT_TRUE(reports.empty()) << "events outside the saved size cause no errors";
 }
 

@@ -17,7 +17,7 @@ using library::Point;
 
 class MapWorld : public ScriptWorld {
 protected:
-    enum BaseTile { Free, Wall, Counter, Bush, Above, Before, Special };
+    enum BaseTile { Free, Wall, Counter, Bush, Above, InFront, Special };
     enum AutoTile { Lake = 1 };
 
     MapWorld() {
@@ -46,18 +46,18 @@ protected:
 
     // Builds and opens the map. Events default to `Person()` unless their pages are given. `loop` has the same meaning
     // as in the system database: 3 loops in both directions.
-    void Draw(const Sketch& rows, std::vector<std::vector<EventPage>> pages = {}, int loop = 0) {
-        file = {};
-        file.width = int(rows[0].size());
-        file.height = int(rows.size());
-        file.layers.fill(std::vector(size_t(file.width * file.height), MapData::EmptyCell));
+    void BuildMap(const Sketch& rows, std::vector<std::vector<EventPage>> pages = {}, int loop = 0) {
+        mapData = {};
+        mapData.width = int(rows[0].size());
+        mapData.height = int(rows.size());
+        mapData.layers.fill(std::vector(size_t(mapData.width * mapData.height), MapData::EmptyCell));
         std::vector<std::shared_ptr<const MapEvent>> events(26);
         Point hero;
-        for (int y = 0; y < file.height; ++y)
-            for (int x = 0; x < file.width; ++x) {
+        for (int y = 0; y < mapData.height; ++y)
+            for (int x = 0; x < mapData.width; ++x) {
                 const char letter = rows[size_t(y)][size_t(x)];
                 const size_t tile = std::string_view(".#C,*^").find(letter);
-                file.layers[0][size_t(x * file.height + y)] = tile == std::string_view::npos ? 0 : int(tile);
+                mapData.layers[0][size_t(x * mapData.height + y)] = tile == std::string_view::npos ? 0 : int(tile);
                 if (letter == '@') hero = {x, y};
                 if (letter < 'a' || letter > 'z') continue;
                 const size_t id = size_t(letter - 'a');
@@ -65,16 +65,16 @@ protected:
                     MapEvent{int(id), {letter}, x, y, id < pages.size() ? pages[id] : std::vector{Person()}});
             }
         std::erase(events, nullptr);
-        file.events = std::move(events);
+        mapData.events = std::move(events);
         game.now.system.Edit(sys::Maps).entries[1].numbers[2] = loop;
         Player& player = game.state.people->hero = Player(data.basic);
-        OpenMap(game, 1, file);
+        OpenMap(game, 1, mapData);
         player.MoveTo(game, hero.x, hero.y, Character::Cells);
         player.ResetFollowers();
     }
 
     // Runs one frame with the player holding `direction`.
-    void Frame(int direction = 0) {
+    void RunMapFrame(int direction = 0) {
         Input& input = game.input;
         input.dir8 = direction;
         input.dir4 = direction;
@@ -83,20 +83,20 @@ protected:
         Hero().UpdateInput(game);
         input.confirm.Update(false);
     }
-    void Frames(int count, int direction = 0) {
-        for (; count > 0; --count) Frame(direction);
+    void RunMapFrames(int count, int direction = 0) {
+        for (; count > 0; --count) RunMapFrame(direction);
     }
     // Takes one step and runs frames until it is complete.
     void Walk(int direction) {
-        Frame(direction);
-        for (int i = 0; i < 100 && Hero().IsMoving(game); ++i) Frame();
+        RunMapFrame(direction);
+        for (int i = 0; i < 100 && Hero().IsMoving(game); ++i) RunMapFrame();
     }
     void Confirm() {
         game.input.confirm.pressed = true;
-        Frame();
+        RunMapFrame();
     }
     // Returns the letters of the events that have been triggered, and clears their start requests.
-    std::string Started() {
+    std::string TakeTriggeredEvents() {
         std::string letters;
         for (Event& event : game.state.people->events)
             if (std::exchange(event.startRequested, false)) letters += char('a' + event.id);
@@ -105,10 +105,10 @@ protected:
 
     Player& Hero() { return game.state.people->hero; }
     Event& FindEvent(int id) { return *game.state.people->FindEvent(id); }
-    static Point Place(const Character& who) { return {who.x, who.y}; }
+    static Point PositionOf(const Character& character) { return {character.x, character.y}; }
 
     Map& map = game.state.map;
-    MapData file;
+    MapData mapData;
 };
 
 }  // namespace varn

@@ -42,7 +42,7 @@ protected:
         ASSERT_TRUE(library::WritePNG(folder / name, image, 1));
     }
     // Empties a file but keeps its modification time, so that only a copy that is already loaded is usable.
-    void Spoil(const std::string& name) {
+    void TruncateFile(const std::string& name) {
         const auto time = std::filesystem::last_write_time(folder / name);
         std::filesystem::remove(folder / name);
         support::WriteText(folder / name, "");
@@ -51,7 +51,7 @@ protected:
     // Calls `frame` until nothing has been loading for 100 frames.
     void WaitForLoads(const std::function<void()>& frame) {
         const auto isLoading = [this] { return library::CountLoads() || game.now.preloader->IsReadingMap(); };
-        for (int quiet = 0; quiet < 100; quiet = isLoading() ? 0 : quiet + 1) {
+        for (int idleFrames = 0; idleFrames < 100; idleFrames = isLoading() ? 0 : idleFrames + 1) {
             frame();
             library::PumpMessages();
             std::this_thread::sleep_for(std::chrono::milliseconds(3));
@@ -62,10 +62,10 @@ protected:
 };
 
 TEST_F(Preloading, PreloadsImagesThatTheMapAndItsScriptsName) {
-    const std::string read[] = {"Someone.png", "Own.png", "Cut.png", "Called.png", "Next.png", "Automatic.png"};
-    const std::string notRead[] = {"Value.png", "Uncalled.png", "Beyond.png"};
-    for (const auto& name : read) MakeImage(name);
-    for (const auto& name : notRead) MakeImage(name);
+    const std::string preloaded[] = {"Someone.png", "Own.png", "Cut.png", "Called.png", "Next.png", "Automatic.png"};
+    const std::string notPreloaded[] = {"Value.png", "Uncalled.png", "Beyond.png"};
+    for (const auto& name : preloaded) MakeImage(name);
+    for (const auto& name : notPreloaded) MakeImage(name);
 
     const auto show = [](const char* name) { return Line(0, Code::Picture, {1}, {name}); };
     data.commonEvents.resize(4);
@@ -86,12 +86,12 @@ TEST_F(Preloading, PreloadsImagesThatTheMapAndItsScriptsName) {
     EventPage page = Person();
     page.commands = List({show("Own.png"), show("<CUT/X0-2/Y0-2>Cut.png"), show("\\s[0]Value.png"), show("Missing.png"),
                           Line(0, Code::Call, {0}, {"Calls"}), Line(0, Code::Transfer, {2})});
-    Draw({"@a"}, {{page}});
+    BuildMap({"@a"}, {{page}});
     WaitForLoads([this] { game.now.preloader->Continue(game); });
-    for (const auto& name : read) Spoil(name);
-    for (const auto& name : notRead) Spoil(name);
-    for (const auto& name : read) EXPECT_TRUE(game.images->files.Load(folder / "", name)) << name;
-    for (const auto& name : notRead) EXPECT_FALSE(game.images->files.Load(folder / "", name)) << name;
+    for (const auto& name : preloaded) TruncateFile(name);
+    for (const auto& name : notPreloaded) TruncateFile(name);
+    for (const auto& name : preloaded) EXPECT_TRUE(game.images->files.Load(folder / "", name)) << name;
+    for (const auto& name : notPreloaded) EXPECT_FALSE(game.images->files.Load(folder / "", name)) << name;
     EXPECT_TRUE(reports.empty());
 }
 
@@ -116,9 +116,9 @@ TEST_F(Preloading, PreloadsMoviesAndSounds) {
     page.commands = List({Line(0, Code::Picture, {1}, {"Film.ogv"}), sound(SoundManager::Effect, -2, "Bell.mp3\n80"),
                           sound(SoundManager::Music, -2, "Song.mp3"), sound(SoundManager::Effect, 0, ""),
                           Line(0, Code::Transfer, {2})});
-    Draw({"@a"}, {{page}});
+    BuildMap({"@a"}, {{page}});
     WaitForLoads([this] { game.now.preloader->Continue(game); });
-    for (const char* name : {"Film.ogv", "Bell.mp3", "Song.mp3", "Listed.mp3", "Town.mp3"}) Spoil(name);
+    for (const char* name : {"Film.ogv", "Bell.mp3", "Song.mp3", "Listed.mp3", "Town.mp3"}) TruncateFile(name);
 
     const TexturePtr movie = game.images->files.Load(folder / "", "Film.ogv");
     ASSERT_TRUE(movie);
@@ -133,23 +133,24 @@ TEST_F(Preloading, PreloadsMoviesAndSounds) {
 }
 
 TEST_F(Preloading, FilesAreReadOnceUntilTheyChange) {
-    const std::string home = folder / "";
+    const std::string gameFolder = folder / "";
     ImageFiles& files = game.images->files;
     MakeImage("Door.png", {8, 6});
     files.QueuePreload({"Door.png"});
-    files.Preload(home);
-    EXPECT_EQ(files.Load(home, "Door.png")->size, (library::Size{8, 6}));  // requested before the preload has finished
-    Spoil("Door.png");
-    EXPECT_TRUE(files.Load(home, "Door.png"));  // still cached, although nothing references it
+    files.Preload(gameFolder);
+    EXPECT_EQ(files.Load(gameFolder, "Door.png")->size,
+              (library::Size{8, 6}));  // requested before the preload has finished
+    TruncateFile("Door.png");
+    EXPECT_TRUE(files.Load(gameFolder, "Door.png"));  // still cached, although nothing references it
 
     MakeImage("Door.png", {5, 5});
     files.EvictChanged([](std::string_view name) { return name == "Door.png"; });
-    EXPECT_EQ(files.Load(home, "Door.png")->size, (library::Size{5, 5}));
+    EXPECT_EQ(files.Load(gameFolder, "Door.png")->size, (library::Size{5, 5}));
     MakeImage("Door.png", {7, 7});
     std::filesystem::last_write_time(folder / "Door.png",
                                      std::filesystem::file_time_type::clock::now() + std::chrono::hours(1));
-    EXPECT_EQ(files.Load(home, "Door.png")->size, (library::Size{7, 7}));
-    EXPECT_FALSE(files.Load(home, "None.png"));
+    EXPECT_EQ(files.Load(gameFolder, "Door.png")->size, (library::Size{7, 7}));
+    EXPECT_FALSE(files.Load(gameFolder, "None.png"));
 }
 
 TEST_F(Preloading, MemoryForImagesIsBounded) {

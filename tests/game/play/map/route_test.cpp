@@ -9,12 +9,12 @@ class Routes : public MapWorld {
 protected:
     using enum RouteCode;
     static MoveCommand Do(RouteCode code, std::vector<int> args = {}) { return {code, std::move(args), {}}; }
-    static SharedRoute Make(std::vector<MoveCommand> commands, int flags = 0) {
+    static SharedRoute MakeRoute(std::vector<MoveCommand> commands, int flags = 0) {
         return std::make_shared<const MoveRoute>(MoveRoute{.flags = uint8_t(flags), .commands = std::move(commands)});
     }
     // Builds a map of free ground and returns its event 0, which is at (2, 2) in half tiles.
     Event& Walker() {
-        Draw({"......", ".a....", "......", "@....."});
+        BuildMap({"......", ".a....", "......", "@....."});
         FindEvent(0).speed = 6;
         return FindEvent(0);
     }
@@ -22,19 +22,19 @@ protected:
 
 TEST_F(Routes, MovesAndTurnsTakeTimeAndOtherStepsRunImmediately) {
     Event& walker = Walker();
-    walker.ForceRoute(game, Make({Do(StepRight), Do(ThroughOn), Do(Speed, {4}), Do(StepUp), Do(FaceDown), Do(FaceUp),
-                                  Do(Speed, {9})}));
-    EXPECT_EQ(Place(walker), (Point{3, 2}));
+    walker.ForceRoute(game, MakeRoute({Do(StepRight), Do(ThroughOn), Do(Speed, {4}), Do(StepUp), Do(FaceDown),
+                                       Do(FaceUp), Do(Speed, {9})}));
+    EXPECT_EQ(PositionOf(walker), (Point{3, 2}));
     EXPECT_FALSE(walker.through);
-    Frame();
+    RunMapFrame();
     EXPECT_TRUE(walker.through);
     EXPECT_EQ(walker.speed, 4);
-    EXPECT_EQ(Place(walker), (Point{3, 1}));
-    Frames(4);
+    EXPECT_EQ(PositionOf(walker), (Point{3, 1}));
+    RunMapFrames(4);
     EXPECT_EQ(walker.direction, 2) << "a turn takes a frame";
-    Frame();
+    RunMapFrame();
     EXPECT_EQ(walker.direction, 8);
-    Frame();
+    RunMapFrame();
     EXPECT_EQ(walker.speed, 6) << "the speed is clamped to the maximum";
     EXPECT_FALSE(walker.forcedRoute);
 }
@@ -42,7 +42,7 @@ TEST_F(Routes, MovesAndTurnsTakeTimeAndOtherStepsRunImmediately) {
 TEST_F(Routes, EachStepMovesOrTurnsAsExpected) {
     const struct {
         MoveCommand command;
-        Point ends;
+        Point end;
         int direction;
     } cases[] = {
         {Do(StepDown), {2, 3}, 2},
@@ -66,23 +66,23 @@ TEST_F(Routes, EachStepMovesOrTurnsAsExpected) {
         SCOPED_TRACE(int(c.command.code));
         Event& walker = Walker();
         walker.Face(6);
-        walker.ForceRoute(game, Make({c.command}));
-        EXPECT_EQ(Place(walker), c.ends);
+        walker.ForceRoute(game, MakeRoute({c.command}));
+        EXPECT_EQ(PositionOf(walker), c.end);
         EXPECT_EQ(walker.direction, c.direction);
     }
 }
 
 TEST_F(Routes, StepTowardACellAtAnyDistance) {
     Event& walker = Walker();
-    walker.ForceRoute(game, Make({Do(StepTowardCell, {INT32_MIN, 1})}));
-    EXPECT_EQ(Place(walker), (Point{1, 2}));
+    walker.ForceRoute(game, MakeRoute({Do(StepTowardCell, {INT32_MIN, 1})}));
+    EXPECT_EQ(PositionOf(walker), (Point{1, 2}));
 }
 
 TEST_F(Routes, ABlockedStepIsRetriedOrSkipped) {
     for (const bool skips : {false, true}) {
-        Draw({"@#.", "..."});
-        Hero().ForceRoute(game, Make({Do(StepRight), Do(StepDown)}, skips ? MoveRoute::SkipBlocked : 0));
-        Frames(3);
+        BuildMap({"@#.", "..."});
+        Hero().ForceRoute(game, MakeRoute({Do(StepRight), Do(StepDown)}, skips ? MoveRoute::SkipBlocked : 0));
+        RunMapFrames(3);
         EXPECT_EQ(Hero().y, skips ? 1 : 0);
         EXPECT_EQ(Hero().direction, skips ? 2 : 6);
     }
@@ -95,40 +95,40 @@ TEST_F(Routes, AnEventsOwnRouteResumesAfterAForcedOne) {
                   .frequency = 0,
                   .flags = MoveRoute::Repeat,
                   .commands = {Do(StepRight), Do(StepLeft), Do(StepDown), Do(StepUp)}};
-    Draw({"....", ".a..", "....", "@..."}, {{page}});
+    BuildMap({"....", ".a..", "....", "@..."}, {{page}});
     Event& walker = FindEvent(0);
-    while (walker.routeIndex != 2) Frame();
-    const SharedRoute own = walker.route;
-    walker.ForceRoute(game, Make({Do(FaceLeft), Do(Wait, {5})}));
-    walker.ForceRoute(game, Make({Do(FaceRight), Do(Wait, {5})}));  // replaces the first one
-    EXPECT_NE(walker.route, own);
-    for (int i = 0; i < 20 && walker.forcedRoute; ++i) Frame();
-    EXPECT_EQ(walker.route, own);
+    while (walker.routeIndex != 2) RunMapFrame();
+    const SharedRoute ownRoute = walker.route;
+    walker.ForceRoute(game, MakeRoute({Do(FaceLeft), Do(Wait, {5})}));
+    walker.ForceRoute(game, MakeRoute({Do(FaceRight), Do(Wait, {5})}));  // replaces the first one
+    EXPECT_NE(walker.route, ownRoute);
+    for (int i = 0; i < 20 && walker.forcedRoute; ++i) RunMapFrame();
+    EXPECT_EQ(walker.route, ownRoute);
     EXPECT_EQ(walker.routeIndex, 2);
     EXPECT_FALSE(walker.savedRoute);
 }
 
 TEST_F(Routes, AWaitDelaysTheNextStep) {
     Event& walker = Walker();
-    walker.ForceRoute(game, Make({Do(Wait, {10}), Do(StepRight)}));
-    Frames(10);
+    walker.ForceRoute(game, MakeRoute({Do(Wait, {10}), Do(StepRight)}));
+    RunMapFrames(10);
     EXPECT_EQ(walker.x, 2);
-    Frame();
+    RunMapFrame();
     EXPECT_EQ(walker.x, 3);
 }
 
 TEST_F(Routes, ReadAndWriteVariables) {
     Event& walker = Walker();
     Put(V + 1, 40);
-    walker.ForceRoute(game, Make({Do(SetVariable, {V + 2, V + 1}), Do(AddToVariable, {V + 2, 2}),
-                                  Do(SetVariable, {1100005, 7}), Do(Opacity, {V + 1}), Do(Height, {9190003})}));
+    walker.ForceRoute(game, MakeRoute({Do(SetVariable, {V + 2, V + 1}), Do(AddToVariable, {V + 2, 2}),
+                                       Do(SetVariable, {1100005, 7}), Do(Opacity, {V + 1}), Do(Height, {9190003})}));
     EXPECT_EQ(Get(V + 2), 42);
     EXPECT_EQ(Get(1000005), 7) << "the event's own self variable";
     EXPECT_EQ(walker.opacity, 40);
     EXPECT_EQ(walker.height, 2);
     EXPECT_TRUE(game.state.people->refreshRequested);
     EXPECT_TRUE(reports.empty());
-    Hero().ForceRoute(game, Make({Do(Opacity, {1100005}), Do(Opacity, {1600001})}));
+    Hero().ForceRoute(game, MakeRoute({Do(Opacity, {1100005}), Do(Opacity, {1600001})}));
     ASSERT_EQ(reports.size(), 2u);
     EXPECT_NE(reports[0].find("セルフ変数を利用できません"), reports[0].npos);
     EXPECT_NE(reports[1].find("コモンセルフ変数"), reports[1].npos);
@@ -140,7 +140,7 @@ TEST_F(Routes, SettingTheRestPatternShowsItImmediatelyInNewerData) {
         Event& walker = Walker();
         data.basic.dataVersion = version;
         data.rules = DataRules(data.basic);
-        walker.ForceRoute(game, Make({Do(Rest0)}));
+        walker.ForceRoute(game, MakeRoute({Do(Rest0)}));
         EXPECT_EQ(walker.restPattern, 0);
         EXPECT_EQ(walker.pattern, version == 305);
     }

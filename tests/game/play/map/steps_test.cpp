@@ -12,7 +12,7 @@ TEST_F(Steps, StopAtObstacles) {
         const char* what;
         Sketch rows;
         int direction, times, length;
-        Point ends;
+        Point end;
     } cases[] = {
         {"free ground", {"@..", "..."}, 6, 2, 1, {2, 0}},
         {"whole tiles", {"@..", "..."}, 6, 2, 2, {4, 0}},
@@ -26,32 +26,32 @@ TEST_F(Steps, StopAtObstacles) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
-        Draw(c.rows);
+        BuildMap(c.rows);
         Hero().stepLength = int16_t(c.length);
         for (int i = 0; i < c.times; ++i) Hero().Step(game, c.direction);
-        EXPECT_EQ(Place(Hero()), c.ends);
+        EXPECT_EQ(PositionOf(Hero()), c.end);
     }
     EXPECT_TRUE(reports.empty());
 }
 
-// A character with `slides` set moves along the wall when a diagonal step is blocked.
+// A character with `slidesAlongWalls` set moves along the wall when a diagonal step is blocked.
 TEST_F(Steps, DiagonalsSlideAlongWalls) {
-    Draw({"...@", "####"});
+    BuildMap({"...@", "####"});
     EXPECT_TRUE(Hero().Step(game, 1));
-    EXPECT_EQ(Place(Hero()), (Point{5, 0}));
+    EXPECT_EQ(PositionOf(Hero()), (Point{5, 0}));
     EXPECT_EQ(Hero().direction, 1);
-    Hero().slides = false;
+    Hero().slidesAlongWalls = false;
     EXPECT_FALSE(Hero().Step(game, 1));
 
-    Draw({"..", "@.", ".."}, {}, 0);
+    BuildMap({"..", "@.", ".."}, {}, 0);
     EXPECT_TRUE(Hero().Step(game, 9));
-    EXPECT_EQ(Place(Hero()), (Point{1, 1}));
+    EXPECT_EQ(PositionOf(Hero()), (Point{1, 1}));
 }
 
 TEST_F(Steps, CharactersBlockEachOther) {
     EventPage ghost = Person();
     ghost.graphic.clear();
-    Draw({"@ab"}, {{ghost}});
+    BuildMap({"@ab"}, {{ghost}});
     EXPECT_TRUE(Hero().CanStep(game, 0, 0, 6)) << "the hero passes through an invisible event";
     EXPECT_FALSE(FindEvent(1).CanStep(game, 4, 0, 4)) << "other events are blocked by it";
     EXPECT_TRUE(FindEvent(0).CanStep(game, 2, 0, 4)) << "an invisible event passes through the hero";
@@ -71,7 +71,7 @@ TEST_F(Steps, CharactersBlockEachOther) {
 }
 
 TEST_F(Steps, TallCharactersAlsoOccupyTheRowAbove) {
-    Draw({".a.", "...", "@.."});
+    BuildMap({".a.", "...", "@.."});
     FindEvent(0).tall = true;
     Hero().MoveTo(game, 0, 1, Character::HalfTiles);  // a half tile below the event
     EXPECT_TRUE(Hero().CanStep(game, 0, 1, 6));
@@ -80,11 +80,11 @@ TEST_F(Steps, TallCharactersAlsoOccupyTheRowAbove) {
 }
 
 TEST_F(Steps, WrapAroundALoopingMap) {
-    Draw({"....", "@..."}, {}, 3);
+    BuildMap({"....", "@..."}, {}, 3);
     Hero().Step(game, 4);
     EXPECT_EQ(Hero().x, -1);
-    Frames(20);
-    EXPECT_EQ(Place(Hero()), (Point{7, 2}));
+    RunMapFrames(20);
+    EXPECT_EQ(PositionOf(Hero()), (Point{7, 2}));
     EXPECT_FALSE(Hero().IsMoving(game));
     Hero().MoveTo(game, 7, 0, Character::HalfTiles);
     for (int i = 0; i < 2; ++i) Walk(6);
@@ -93,28 +93,28 @@ TEST_F(Steps, WrapAroundALoopingMap) {
 
 // A character blocks its new position immediately, and its old position is free again in the next frame.
 TEST_F(Steps, CollisionsUseCurrentPositions) {
-    Draw({"a.....b", "......@"}, {}, 3);
+    BuildMap({"a.....b", "......@"}, {}, 3);
     for (int i = 0; i < 3; ++i) {
-        Frame();
+        RunMapFrame();
         EXPECT_TRUE(FindEvent(1).Step(game, 4));
         EXPECT_TRUE(FindEvent(1).Step(game, 4));
     }
-    Frame();
+    RunMapFrame();
     EXPECT_EQ(FindEvent(1).x, 6);
     EXPECT_TRUE(FindEvent(0).Step(game, 6));
     FindEvent(0).MoveTo(game, 4, 0, Character::HalfTiles);
     EXPECT_FALSE(FindEvent(1).CanStep(game, 6, 0, 4));
     FindEvent(0).MoveTo(game, 12, 0, Character::HalfTiles);
-    Frame();
+    RunMapFrame();
     EXPECT_TRUE(FindEvent(1).CanStep(game, 6, 0, 4));
     FindEvent(1).MoveTo(game, 0, 0, Character::HalfTiles);
     EXPECT_FALSE(FindEvent(1).CanStep(game, 0, 0, 4)) << "blocked across the edge of the looping map";
 }
 
 TEST_F(Steps, PositionsOutsideTheMapAreReported) {
-    Draw({"@...", "....", "...."});
+    BuildMap({"@...", "....", "...."});
     Hero().MoveTo(game, 25, 1, Character::Cells);
-    EXPECT_EQ(Place(Hero()), (Point{6, 2}));
+    EXPECT_EQ(PositionOf(Hero()), (Point{6, 2}));
     ASSERT_EQ(reports.size(), 1u);
     EXPECT_NE(reports[0].find("[X25 Y1](Map1)"), reports[0].npos);
     EXPECT_NE(reports[0].find("[3,2]"), reports[0].npos);
@@ -132,30 +132,30 @@ TEST_F(Steps, TowardAndAwayFromTheHero) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << c.event << " " << c.hero);
-        Draw(Sketch(8, "........"));
+        BuildMap(Sketch(8, "........"));
         Hero().MoveTo(game, c.hero.x, c.hero.y, Character::HalfTiles);
-        Character one(data.basic);
-        one.id = 9;
-        const auto step = [&](auto go) {
-            one.MoveTo(game, c.event.x, c.event.y, Character::HalfTiles);
-            go();
-            return DirectionOf(one.x - c.event.x, one.y - c.event.y);
+        Character character(data.basic);
+        character.id = 9;
+        const auto step = [&](auto move) {
+            character.MoveTo(game, c.event.x, c.event.y, Character::HalfTiles);
+            move();
+            return DirectionOf(character.x - c.event.x, character.y - c.event.y);
         };
-        EXPECT_EQ(step([&] { one.StepTowardHero(game); }), c.toward);
-        EXPECT_EQ(step([&] { one.StepAwayFromHero(game); }), c.away);
-        one.MoveTo(game, c.event.x, c.event.y, Character::HalfTiles);
-        one.TurnTowardHero(game);
-        EXPECT_EQ(one.direction, c.turned);
-        one.TurnAwayFromHero(game);
-        EXPECT_EQ(one.direction, c.turnedAway);
+        EXPECT_EQ(step([&] { character.StepTowardHero(game); }), c.toward);
+        EXPECT_EQ(step([&] { character.StepAwayFromHero(game); }), c.away);
+        character.MoveTo(game, c.event.x, c.event.y, Character::HalfTiles);
+        character.TurnTowardHero(game);
+        EXPECT_EQ(character.direction, c.turned);
+        character.TurnAwayFromHero(game);
+        EXPECT_EQ(character.direction, c.turnedAway);
     }
 }
 
 TEST_F(Steps, TurnsRespectTheNumberOfFacings) {
     const struct {
-        int facings, from, clockwise, back;
+        int facings, from, clockwise, counterclockwise;
     } cases[] = {{8, 2, 1, 3}, {8, 9, 6, 8}, {4, 2, 4, 6}, {4, 6, 2, 8}};
-    Draw({"@"});
+    BuildMap({"@"});
     for (const auto& c : cases) {
         data.basic.settings[BasicInfo::Facings] = c.facings;
         Hero().Face(c.from);
@@ -163,7 +163,7 @@ TEST_F(Steps, TurnsRespectTheNumberOfFacings) {
         EXPECT_EQ(Hero().direction, c.clockwise);
         Hero().Face(c.from);
         Hero().Turn(game, false);
-        EXPECT_EQ(Hero().direction, c.back);
+        EXPECT_EQ(Hero().direction, c.counterclockwise);
     }
     Hero().Face(6);
     Hero().FaceRoughly(game, 1);  // with four facings, turns sideways if it was facing the opposite side
@@ -184,7 +184,7 @@ TEST_F(Steps, TakeTheTimeGivenByTheSpeedTable) {
     } cases[] = {{3, 1, 6, 100, 8}, {3, 2, 6, 100, 4}, {6, 1, 2, 100, 1}, {3, 1, 3, 100, 8}, {3, 1, 3, 50, 16}};
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << c.speed << ' ' << c.frameStep << ' ' << c.direction << ' ' << c.percent);
-        Draw({"@..", "...", "..."});
+        BuildMap({"@..", "...", "..."});
         game.run.start.frameStep = c.frameStep;
         game.state.system.diagonalSpeed = {c.percent, c.percent};
         Hero().speed = int16_t(c.speed);
@@ -196,9 +196,9 @@ TEST_F(Steps, TakeTheTimeGivenByTheSpeedTable) {
 }
 
 TEST_F(Steps, JumpsRiseAndLand) {
-    Draw({"@...", "...."});
+    BuildMap({"@...", "...."});
     Hero().Jump(game, 4, 0);
-    EXPECT_EQ(Place(Hero()), (Point{4, 0}));
+    EXPECT_EQ(PositionOf(Hero()), (Point{4, 0}));
     int frames = 0, highest = 0;
     const int ground = Hero().DrawOrderY(game);
     for (; Hero().IsJumping(); ++frames) {
@@ -211,11 +211,11 @@ TEST_F(Steps, JumpsRiseAndLand) {
     Hero().Jump(game, 9, 0);  // a jump off the map only turns the character
     EXPECT_FALSE(Hero().IsJumping());
     Hero().Jump(game, 0, 0);
-    EXPECT_EQ(Hero().jumpLeft, 12);
+    EXPECT_EQ(Hero().jumpFramesLeft, 12);
 }
 
 TEST_F(Steps, SlideByPixelsUntilBlocked) {
-    Draw({"#@..#"});
+    BuildMap({"#@..#"});
     const struct { int pixels, x, shift; } slides[] = {{20, 3, 4}, {-6, 2, 14}, {-30, 2, 0}, {200, 6, 0}, {-1, 5, 15}};
     for (const auto& [pixels, x, shift] : slides) {
         Hero().SlideByPixels(game, pixels, 0);
@@ -226,39 +226,39 @@ TEST_F(Steps, SlideByPixelsUntilBlocked) {
 }
 
 TEST_F(Steps, ShakesSwingBackAndForth) {
-    Draw({"@"});
-    Hero().shake = {.amplitude = {8, 7}, .swings = 2, .half = 4, .countdown = 9};
-    std::vector<int> across, upright;
+    BuildMap({"@"});
+    Hero().shake = {.amplitude = {8, 7}, .swings = 2, .halfSwing = 4, .countdown = 9};
+    std::vector<int> horizontal, vertical;
     for (int i = 0; i < 17; ++i) {
         Hero().Update(game);
         const auto [x, y] = Hero().shake.Now();
-        across.push_back(x);
-        upright.push_back(y);
+        horizontal.push_back(x);
+        vertical.push_back(y);
     }
-    EXPECT_EQ(across, (std::vector{0, -2, -4, -6, -8, -6, -4, -2, 0, 2, 4, 6, 8, 6, 4, 2, 0}));
-    EXPECT_EQ(upright, (std::vector{0, -2, -4, -6, -7, -5, -3, -1, 0, 2, 4, 6, 7, 5, 3, 1, 0}));
+    EXPECT_EQ(horizontal, (std::vector{0, -2, -4, -6, -8, -6, -4, -2, 0, 2, 4, 6, 8, 6, 4, 2, 0}));
+    EXPECT_EQ(vertical, (std::vector{0, -2, -4, -6, -7, -5, -3, -1, 0, 2, 4, 6, 7, 5, 3, 1, 0}));
 }
 
 TEST_F(Steps, PatternsAnimateWhileWalking) {
-    Draw({"@......."});
+    BuildMap({"@......."});
     Hero().animationSpeed = 0;  // a new pattern every frame
     std::vector<int> patterns;
     for (int i = 0; i < 5; ++i) {
-        Frame(6);
+        RunMapFrame(6);
         patterns.push_back(Hero().pattern);
     }
     EXPECT_EQ(patterns, (std::vector{1, 2, 1, 0, 1}));
-    Frames(20);
+    RunMapFrames(20);
     EXPECT_EQ(Hero().pattern, Hero().restPattern);
 }
 
 TEST_F(Steps, OverlaysAreStoredInTheirSlots) {
-    Character one;
-    one.SetOverlayGraphics("Hat", 3);
-    EXPECT_EQ(one.overlays, (std::vector<std::string>{"", "", "Hat"}));
-    one.SetOverlayGraphics("Scarf", 0);
-    one.SetOverlayGraphics("", 3);
-    EXPECT_EQ(one.overlays, (std::vector<std::string>{"Scarf"}));
+    Character character;
+    character.SetOverlayGraphics("Hat", 3);
+    EXPECT_EQ(character.overlays, (std::vector<std::string>{"", "", "Hat"}));
+    character.SetOverlayGraphics("Scarf", 0);
+    character.SetOverlayGraphics("", 3);
+    EXPECT_EQ(character.overlays, (std::vector<std::string>{"Scarf"}));
 }
 
 }  // namespace

@@ -232,7 +232,7 @@ TEST_F(Databases, EntriesAreInsertedRemovedAndReset) {
 }
 
 TEST_F(Databases, TablesSurviveARoundTripThroughCsv) {
-    const ProgramFolder folder;
+    const TemporaryGameFolder folder;
     Variables(game).Put(1100000000, "a \"b\", c\nd");
     Run({Line(0, Code::DbCsv, {1, 1, 0}, {"out/items.csv"})});
     EXPECT_EQ(support::ReadText(folder / "out/items.csv"), "\"a \"\"b\"\", c\r\nd\",10\r\nsword,20\r\n");
@@ -245,7 +245,7 @@ TEST_F(Databases, TablesSurviveARoundTripThroughCsv) {
 }
 
 TEST_F(Databases, CsvFilesMustBeUtf8ButMayContainFormatting) {
-    const ProgramFolder folder;
+    const TemporaryGameFolder folder;
     support::WriteText(folder / "shift-jis.csv", "\x83\x89\x83\x93\x83v,5\n");
     Run({Line(0, Code::DbCsv, {0, 1, 0}, {"shift-jis.csv"})});
     EXPECT_EQ(GetText(1100000000), "bread");
@@ -286,13 +286,13 @@ TEST_F(Commands, MemoryUseIsLimited) {
 }
 
 TEST_F(Commands, SavesKeepTheValuesOfVariables) {
-    Common(1, {});
+    SetCommonEvent(1, {});
     Put(V + 99, -5);
     Put(2300019, 7);
     Put(15000107, 0);  // reported, because this is a string variable
     Put(15000199, 9);
     Put(1000034, 0);
-    game.state.variables.OfEvent(12, 34)[9] = 77;
+    game.state.variables.GetEventSelf(12, 34)[9] = 77;
     Variables(game).Put(S + 3, "é");
     Variables(game).Put(15000106, "text");
     game.state.variables.random.state = 99;
@@ -314,10 +314,10 @@ TEST_F(Commands, SavesKeepTheValuesOfVariables) {
 
     // A truncated block is rejected, without reading past its end.
     for (size_t size = 0; size < writer.bytes.size(); size += 7) {
-        SaveReader cut(std::span(writer.bytes).first(size));
+        SaveReader truncated(std::span(writer.bytes).first(size));
         VariableStore broken;
-        cut(broken);
-        EXPECT_FALSE(cut.Ok());
+        truncated(broken);
+        EXPECT_FALSE(truncated.Ok());
     }
 }
 
@@ -331,8 +331,8 @@ protected:
     void Choose(int result) {
         game.now.dialogue.choices.lines.clear();
         game.now.dialogue.choices.request.Answer(result);
-        if (game.now.dialogue.message.held) CloseMessage();
-        game.now.dialogue.message.held = false;
+        if (game.now.dialogue.message.heldOpen) CloseMessage();
+        game.now.dialogue.message.heldOpen = false;
     }
 };
 
@@ -368,7 +368,7 @@ TEST_F(Windows, EveryChoiceReachesItsCase) {
     };
     for (const int result : {0, 1, 2, 97, 98}) {
         Run(list, 3);
-        EXPECT_TRUE(game.now.dialogue.message.held);
+        EXPECT_TRUE(game.now.dialogue.message.heldOpen);
         EXPECT_EQ(game.now.dialogue.choices.lines.size(), 3u);
         Choose(result);
         RunFrames(1);
@@ -401,7 +401,7 @@ TEST_F(Windows, AnAnswerIsKeptWhenAnotherScriptAsksNext) {
 TEST_F(Windows, AnEndedScriptLeavesNoOpenQuestion) {
     Run({Line(0, Code::Choices, {}, {"a"})}, 2);
     interpreter.Clear(game);
-    EXPECT_TRUE(game.now.dialogue.choices.closes);
+    EXPECT_TRUE(game.now.dialogue.choices.closeRequested);
     Choose(0);
     Run({Line(0, Code::Choices, {}, {"b"}), Line(1, Code::Set, {V + 1, 1})}, 2);
     EXPECT_EQ(Get(V + 1), 0);
@@ -411,7 +411,7 @@ TEST_F(Windows, AnEndedScriptLeavesNoOpenQuestion) {
 }
 
 TEST_F(Commands, ButtonsAreReadSimulatedAndDisabled) {
-    game.input.confirm.pressed = game.input.sides[Input::Left].held = true;
+    game.input.confirm.pressed = game.input.directionButtons[Input::Left].held = true;
     Run({Line(0, Code::ReadInput, {V + 1, 0, 1}), Line(0, Code::ReadInput, {V + 2, 0, 0}),
          Line(0, Code::WaitInput, {V + 3, 6}), Line(0, Code::Set, {V + 4, 1})},
         3);
@@ -489,7 +489,7 @@ TEST_F(Commands, TypingResumesAfterAnotherScriptsTextField) {
 
 class Files : public ScriptWorld {
 protected:
-    ProgramFolder folder;
+    TemporaryGameFolder folder;
 };
 
 TEST_F(Files, AreWrittenReadCopiedListedAndDeleted) {
@@ -505,9 +505,9 @@ TEST_F(Files, AreWrittenReadCopiedListedAndDeleted) {
     EXPECT_EQ(GetText(S + 2), "AP8=");
     Run({Line(0, Code::WriteFile, {}, {"d.txt", "C:\\\\Town\\Square <C>"})});
     EXPECT_EQ(support::ReadText(folder / "d.txt"), "C:\\Town\\Square <C>");
-    const std::string drawn = R"(\c[2]red \f[30]large \i[7] \mx[-4]\cE[-1]\sp[0]\-[-3])";
-    Run({Line(0, Code::WriteFile, {}, {"d.txt", drawn})});
-    EXPECT_EQ(support::ReadText(folder / "d.txt"), drawn);
+    const std::string formatted = R"(\c[2]red \f[30]large \i[7] \mx[-4]\cE[-1]\sp[0]\-[-3])";
+    Run({Line(0, Code::WriteFile, {}, {"d.txt", formatted})});
+    EXPECT_EQ(support::ReadText(folder / "d.txt"), formatted);
     Variables(game).Put(S + 5, "a\r\nb");  // a string that already contains CRLF
     Run({Line(0, Code::WriteFile, {}, {"c.txt", "\\s[5]"})});
     EXPECT_EQ(support::ReadText(folder / "c.txt"), "a\r\nb");
@@ -519,7 +519,7 @@ TEST_F(Files, AreWrittenReadCopiedListedAndDeleted) {
 }
 
 TEST_F(Files, ACopiedSaveIsReadableImmediately) {
-    constexpr int holdsSave = system_id::HoldsSave;
+    constexpr int holdsSave = system_id::IsSavedGame;
     data.databases[Database::Changeable] = std::make_shared<const Database>();
     Run({Line(0, Code::Save, {1}), Line(0, Code::ReadSave, {2, holdsSave, V + 1}),
          Line(0, Code::CopyFile, {}, {"Save/SaveData01.sav", "Save/SaveData02.sav"}),
@@ -529,7 +529,7 @@ TEST_F(Files, ACopiedSaveIsReadableImmediately) {
 }
 
 TEST_F(Files, AllSpellingsOfASaveNameReferToTheSameSave) {
-    constexpr int holdsSave = system_id::HoldsSave;
+    constexpr int holdsSave = system_id::IsSavedGame;
     data.databases[Database::Changeable] = std::make_shared<const Database>();
     Run({Line(0, Code::WriteSave, {1, V + 1, 5}, {"Save/Slot"}),
          Line(0, Code::ReadSave, {1, V + 1, V + 2}, {"SAVE/slot"})});
@@ -603,7 +603,7 @@ TEST_F(Files, MissingFilesAreReportedOnlyWhenNeeded) {
     support::WriteText(folder / "starter", "#!/bin/sh\n");
     const struct {
         EventCommand command;
-        const char* named;  // expected in the report; null means no report
+        const char* reportedName;  // expected in the report; null means no report
     } cases[] = {
         {Line(0, Code::CopyFile, {V + 1}, {"missing.txt", "b.txt"}), "missing.txt"},
         {Line(0, Code::DeleteFile, {V + 1}, {"missing.txt"}), nullptr},  // nothing to delete
@@ -616,9 +616,9 @@ TEST_F(Files, MissingFilesAreReportedOnlyWhenNeeded) {
         Put(V + 1, 5);
         Run({c.command});
         EXPECT_EQ(Get(V + 1), 0);
-        ASSERT_EQ(reports.size(), c.named ? 1u : 0u);
-        if (!c.named) continue;
-        EXPECT_NE(reports[0].find(c.named), std::string::npos);
+        ASSERT_EQ(reports.size(), c.reportedName ? 1u : 0u);
+        if (!c.reportedName) continue;
+        EXPECT_NE(reports[0].find(c.reportedName), std::string::npos);
         EXPECT_EQ(reports[0].find("../"), std::string::npos);
     }
 }
@@ -659,7 +659,7 @@ TEST_F(Files, AMissingGameFolderIsReported) {
 TEST_F(Files, ScriptsCannotAccessForbiddenPaths) {
     support::WriteText(folder / "a.txt", "x");  // so that copying doesn't fail for lack of a source
     support::WriteText(folder / "Data/b.txt", "x");
-    const EventCommand refused[] = {
+    const EventCommand rejected[] = {
         Line(0, Code::WriteFile, {0, 0, V + 1}, {"../out.txt", "x"}),
         Line(0, Code::WriteFile, {0, 0, V + 1}, {"/tmp/out.txt", "x"}),
         Line(0, Code::WriteFile, {0, 0, V + 1}, {"a/..\\..\\out.txt", "x"}),
@@ -673,10 +673,10 @@ TEST_F(Files, ScriptsCannotAccessForbiddenPaths) {
         Line(0, Code::FileInfo, {V + 1}, {"../a.txt"}),
         Line(0, Code::ListFiles, {S + 1, 0, V + 1}, {"nowhere/*"}),
     };
-    for (const auto& command : refused) {
+    for (const auto& command : rejected) {
         SCOPED_TRACE(testing::PrintToString(command.texts));
         reports.clear();
-        game.now.reports.times.clear();  // otherwise the fourth identical report would only be logged
+        game.now.reports.occurrences.clear();  // otherwise the fourth identical report would only be logged
         Put(V + 1, 5);
         Run({command});
         EXPECT_EQ(reports.size(), 1u);
@@ -706,11 +706,11 @@ TEST_F(Files, OnlyDocumentsInTheGameFolderAreOpenedExternally) {
     std::filesystem::permissions(folder / "xdg-open", std::filesystem::perms::owner_all);
     for (const char* name : {"setup.exe", "Notes.txt"}) support::WriteText(folder / name, "");
     std::filesystem::create_symlink("setup.exe", folder / "link.txt");
-    const std::string programs(platform::EnvironmentValue("PATH"));
+    const std::string originalPath(platform::EnvironmentValue("PATH"));
     setenv("PATH", folder.path.c_str(), 1);
     for (const char* name : {"setup.exe", "link.txt", "../Notes.txt", "notes.TXT"})
         Run({Line(0, Code::OpenOutside, {}, {name})});
-    setenv("PATH", programs.c_str(), 1);
+    setenv("PATH", originalPath.c_str(), 1);
     const auto opened = [&] { return support::ReadText(folder / "xdg-open.txt"); };
     EXPECT_TRUE(support::Eventually([&] { return opened().find("Notes") != std::string::npos; }));
     EXPECT_EQ(opened(), "Notes.txt\n");
@@ -735,7 +735,7 @@ TEST_F(Files, ScriptsCannotAccessTheKeyFile) {
 
 TEST_F(Files, PackedFilesBehaveLikeLooseFiles) {
     support::WriteText(folder / "Data/Picture/a.png", "12345");
-    const auto ask = [&] {
+    const auto checkFile = [&] {
         Run({Line(0, Code::ListFiles, {S + 1, 0, V + 1}, {"Data/picture/*.PNG"}),
              Line(0, Code::ListFiles, {S + 2, 1}, {"Data/"}),
              Line(0, Code::FileInfo, {V + 2, 0}, {"data/Picture/A.png"}),
@@ -757,11 +757,11 @@ TEST_F(Files, PackedFilesBehaveLikeLooseFiles) {
         EXPECT_NEAR(double(std::mktime(&time)), double(std::time(nullptr)), 600);
         EXPECT_TRUE(reports.empty());
     };
-    ask();
+    checkFile();
     ASSERT_TRUE(library::PackArchive::Write(folder / "Data", folder / "Data.varn"));
     std::filesystem::remove_all(folder / "Data");
     library::SetArchiveSettings({.on = true});
-    ask();
+    checkFile();
     Run({Line(0, Code::WriteFile, {0, 0, V + 1}, {"Data/Picture/a.png", "new"}),
          Line(0, Code::WriteFile, {0, 1, V + 2}, {"Data/Picture/a.png", "new"})});
     EXPECT_EQ(Get(V + 1) + Get(V + 2), 0);
@@ -775,9 +775,9 @@ TEST_F(Commands, AutomaticAndReservedEventsTakeTurns) {
     data.commonEvents.resize(5);
     for (int id = 1; id <= 2; ++id) {
         data.commonEvents[size_t(id)].start = {StartCondition::Automatic, {{V + 50, Compare::Equal, 1}}};
-        Common(id, {Line(0, Code::SetText, {S, 1}, {std::to_string(id)}), Line(0, Code::Wait, {1})});
+        SetCommonEvent(id, {Line(0, Code::SetText, {S, 1}, {std::to_string(id)}), Line(0, Code::Wait, {1})});
     }
-    Common(3, {Line(0, Code::SetText, {S, 1}, {"r\\cself[0]"})});
+    SetCommonEvent(3, {Line(0, Code::SetText, {S, 1}, {"r\\cself[0]"})});
     interpreter.main = true;
     RunFrames(2);
     EXPECT_EQ(GetText(S), "");
@@ -789,7 +789,7 @@ TEST_F(Commands, AutomaticAndReservedEventsTakeTurns) {
     EXPECT_EQ(GetText(S), "r81212");
 
     Put(V + 50, 0);
-    Common(3, {Line(0, Code::Set, {V + 1, 1, 1}), Line(0, Code::Reserve, {3})});  // reserves itself
+    SetCommonEvent(3, {Line(0, Code::Set, {V + 1, 1, 1}), Line(0, Code::Reserve, {3})});  // reserves itself
     other.Start(game, List({Line(0, Code::Reserve, {3})}), 1, 1);
     other.RunFrame(game);
     RunFrames(4);
@@ -802,7 +802,7 @@ TEST_F(Commands, AutomaticAndReservedEventsTakeTurns) {
 
 TEST_F(Commands, ParallelCommonEventsFollowTheirCondition) {
     data.commonEvents[1].start = {StartCondition::ParallelWhile, {{V + 1, Compare::Equal, 1}}};
-    Common(1, {Line(0, Code::Set, {V + 2, 1, 1})});
+    SetCommonEvent(1, {Line(0, Code::Set, {V + 2, 1, 1})});
     ParallelCommonEvent parallel{1, {}};
     const auto frame = [&] { parallel.RefreshStart(game), parallel.RunFrame(game); };
     frame();

@@ -11,9 +11,9 @@ namespace varn {
 namespace {
 
 // An empty map without characters.
-class OnTheScreen : public TextWorld {
+class ScreenOutput : public TextWorld {
 protected:
-    OnTheScreen() {
+    ScreenOutput() {
         CompileCommonEvents(game);
         game.state.map.layers = CopyOnWrite<Map::Layers>(MapData().layers);
     }
@@ -29,33 +29,33 @@ protected:
         game.state.pictures->UpdateAll(game);
         DrawFrame(game);
     }
-    static EventCommand Square(int number) { return Line(0, Code::Picture, {number, Keep, 1, 9, 9}, {"<SQUARE>"}); }
-    static uint32_t Corner() { return library::ReadTexture(library::BackScreen)->Row<uint32_t>(0)[0] & 0xFFFFFF; }
+    static EventCommand ShowSquare(int number) { return Line(0, Code::Picture, {number, Keep, 1, 9, 9}, {"<SQUARE>"}); }
+    static uint32_t CornerColor() { return library::ReadTexture(library::BackScreen)->Row<uint32_t>(0)[0] & 0xFFFFFF; }
 
     Interpreter interpreter;
 };
 
-TEST_F(OnTheScreen, AnOmittedColourChannelIsUnchanged) {
+TEST_F(ScreenOutput, AnOmittedColourChannelIsUnchanged) {
     const struct {
         int red, green, blue;
-        uint32_t seen;
+        uint32_t expected;
     } cases[] = {{0, Keep, Keep, 0x00F0F0}, {Keep, Keep, 0, 0xF0F000}};
-    for (const auto& [red, green, blue, seen] : cases) {
-        Run({Square(1),
+    for (const auto& [red, green, blue, expected] : cases) {
+        Run({ShowSquare(1),
              Line(0, Code::MovePicture, {1, Keep, 0, 0, Keep, Keep, 15, 0, Keep, Keep, Keep, 0, red, green, blue})});
-        EXPECT_EQ(Corner() & 0xF0F0F0, seen);  // ignores rounding differences
+        EXPECT_EQ(CornerColor() & 0xF0F0F0, expected);  // ignores rounding differences
     }
 }
 
-TEST_F(OnTheScreen, AStillMapIsCapturedEachTimeItIsRequested) {
-    Run({Square(-1), Line(0, Code::Display, {0})});
+TEST_F(ScreenOutput, AStillMapIsCapturedEachTimeItIsRequested) {
+    Run({ShowSquare(-1), Line(0, Code::Display, {0})});
     Run({Line(0, Code::ErasePicture, {-1})});
-    EXPECT_EQ(Corner(), 0xFFFFFFu);
+    EXPECT_EQ(CornerColor(), 0xFFFFFFu);
     Run({Line(0, Code::Display, {0})});
-    EXPECT_EQ(Corner(), 0u);
+    EXPECT_EQ(CornerColor(), 0u);
 }
 
-TEST_F(OnTheScreen, AMovieCanBeAwaitedInTheFrameThatShowsIt) {
+TEST_F(ScreenOutput, AMovieCanBeAwaitedInTheFrameThatShowsIt) {
     support::RunFfmpeg("-f lavfi -i \"color=red:s=32x16:r=25:d=1\" -c:v libtheora " + folder / "Clip.ogv");
     Run({Line(0, Code::Picture, {1}, {"Clip.ogv"}), Line(0, Code::WaitUntil, {8, 1})});
     EXPECT_TRUE(interpreter.Running());
@@ -64,7 +64,7 @@ TEST_F(OnTheScreen, AMovieCanBeAwaitedInTheFrameThatShowsIt) {
     EXPECT_FALSE(interpreter.Running());
 }
 
-TEST_F(OnTheScreen, TheClipboardGetsCodesAsWritten) {
+TEST_F(ScreenOutput, TheClipboardGetsCodesAsWritten) {
     const std::string text = R"(\c[2]C:\Town)";
     Run({Line(0, Code::SetText, {system_id::Clipboard}, {text})});
     EXPECT_EQ(library::ReadClipboardText(), text);

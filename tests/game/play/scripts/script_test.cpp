@@ -16,7 +16,7 @@ namespace {
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-constexpr int Most = std::numeric_limits<int>::max(), Least = std::numeric_limits<int>::min();
+constexpr int MaxInt = std::numeric_limits<int>::max(), MinInt = std::numeric_limits<int>::min();
 
 class Scripts : public ScriptWorld {};
 
@@ -24,12 +24,14 @@ TEST_F(Scripts, ArithmeticHandlesOverflowAndEdgeCases) {
     const struct {
         int old, assign, value, flags, result;
     } cases[] = {
-        {Most, 1, 1, 0, Most}, {Most, 1, 1, 32, Least}, {Least, 4, -1, 0, Most}, {-7, 4, 2, 0, -3},
-        {-7, 5, 3, 0, -1},     {5, 4, 0, 0, 0},         {5, 5, 0, 0, 0},         {-5, 3, Most, 0, Least},
-        {3, 15, 4, 0, 81},     {-2, 15, 31, 0, Least},  {-3, 15, 40, 0, Most},   {3, 15, 21, 32, 1870418611},
-        {1, 11, 31, 0, Most},  {-8, 12, 1, 0, -4},      {200, 14, 15, 0, 30},    {0, 17, 5, 0, 900},
-        {-5, 17, 0, 0, 1800},  {300, 18, 100, 0, 50},   {600, 19, 100, 0, 50},   {3, 20, 4, 0, 5},
-        {2, 21, 100, 0, 141},  {9, 21, 0, 0, 3},        {6, 2, Least, 0, Most},  {4, 16, -3, 0, 7},
+        {MaxInt, 1, 1, 0, MaxInt}, {MaxInt, 1, 1, 32, MinInt}, {MinInt, 4, -1, 0, MaxInt},
+        {-7, 4, 2, 0, -3},         {-7, 5, 3, 0, -1},          {5, 4, 0, 0, 0},
+        {5, 5, 0, 0, 0},           {-5, 3, MaxInt, 0, MinInt}, {3, 15, 4, 0, 81},
+        {-2, 15, 31, 0, MinInt},   {-3, 15, 40, 0, MaxInt},    {3, 15, 21, 32, 1870418611},
+        {1, 11, 31, 0, MaxInt},    {-8, 12, 1, 0, -4},         {200, 14, 15, 0, 30},
+        {0, 17, 5, 0, 900},        {-5, 17, 0, 0, 1800},       {300, 18, 100, 0, 50},
+        {600, 19, 100, 0, 50},     {3, 20, 4, 0, 5},           {2, 21, 100, 0, 141},
+        {9, 21, 0, 0, 3},          {6, 2, MinInt, 0, MaxInt},  {4, 16, -3, 0, 7},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << c.old << " op " << c.assign << " " << c.value);
@@ -80,7 +82,7 @@ TEST_F(Scripts, DistinguishNumbersFromVariableIds) {
 TEST_F(Scripts, ReportInvalidReferencesAndChangeNothing) {
     const struct {
         EventCommand command;
-        const char* says;
+        const char* reported;
     } cases[] = {
         {Line(0, Code::Set, {V + 200, 1}), "201"},      // beyond the 100 variables
         {Line(0, Code::Set, {2100020, 1}), "21"},       // beyond the spare set
@@ -100,7 +102,7 @@ TEST_F(Scripts, ReportInvalidReferencesAndChangeNothing) {
         reports.clear();
         Run({c.command, Line(0, Code::Set, {V + 50, 1, 1})});
         ASSERT_EQ(reports.size(), 1u);
-        EXPECT_THAT(reports[0], HasSubstr(c.says));
+        EXPECT_THAT(reports[0], HasSubstr(c.reported));
         EXPECT_EQ(Get(V + 1), 0);
     }
     EXPECT_EQ(Get(V + 50), int(std::size(cases)));  // every script continued
@@ -139,16 +141,16 @@ protected:
     }
 
     // Runs `command` in an endless loop. The window is closed the third time that its messages are pumped.
-    void LiveWith(const EventCommand& command) {
+    void RunInEndlessLoop(const EventCommand& command) {
         ASSERT_TRUE(library::StartWindow());
-        static int looks;
-        looks = 0;
+        static int pumps;
+        pumps = 0;
         library::AddPumpStep([] {
-            if (++looks == 3) library::RequestQuit();
+            if (++pumps == 3) library::RequestQuit();
         });
         Put(V + 1, 0);
         Run({Line(0, Code::Loop), Line(1, Code::Set, {V + 1, 1, 1}), command, Line(0, Code::End)});
-        EXPECT_EQ(looks, 3);
+        EXPECT_EQ(pumps, 3);
         const int passes = Get(V + 1);
         EXPECT_LT(passes, 10000);
         RunFrames(1);
@@ -260,7 +262,7 @@ TEST_F(Flow, ErrorsAreReportedOnceUntilTheListChanges) {
         reports.push_back(report.text);
         if (reports.size() == 2) usleep(600000);  // the author reads the report
     });
-    Common(1, {Line(0, Code::Loop), Line(1, Code::Wait, {1})});
+    SetCommonEvent(1, {Line(0, Code::Loop), Line(1, Code::Wait, {1})});
     EXPECT_EQ(reports.size(), 1u);
     Run({Line(0, Code::WatchVariable, {1, V + 1}), Line(0, Code::WatchVariable, {0, V + 1})});  // recompiles every list
     EXPECT_EQ(reports.size(), 1u);
@@ -292,7 +294,8 @@ TEST_F(Flow, JumpsFindLabels) {
 }
 
 TEST_F(Flow, CallsPassNumbersAndStringsAndReturnAResult) {
-    Common(1, {Mark(0, "\\cself[0]\\cself[5]"), Line(0, Code::Return, {1600001}, {"\\cself[5]!"}), Mark(0, "never")});
+    SetCommonEvent(
+        1, {Mark(0, "\\cself[0]\\cself[5]"), Line(0, Code::Return, {1600001}, {"\\cself[5]!"}), Mark(0, "never")});
     EXPECT_EQ(
         Trace({Line(0, Code::Call, {1, V + 1, 7, 8}, {"", "x"}), Line(0, Code::Call, {1, S + 1, 9}), Mark(0, ".")}),
         "7x9x.");
@@ -306,13 +309,13 @@ TEST_F(Flow, CallsPassNumbersAndStringsAndReturnAResult) {
 }
 
 TEST_F(Flow, AnEventMayCallItselfWithSwappedArguments) {
-    Common(1, {Mark(0, "\\cself[0]\\cself[1] "), Line(0, Code::If, {0, 1600000, 2, 1600001}),
-               Line(1, Code::Call, {1, 0, 1600001, 1600000}), Line(0, Code::End)});
+    SetCommonEvent(1, {Mark(0, "\\cself[0]\\cself[1] "), Line(0, Code::If, {0, 1600000, 2, 1600001}),
+                       Line(1, Code::Call, {1, 0, 1600001, 1600000}), Line(0, Code::End)});
     EXPECT_EQ(Trace({Line(0, Code::Call, {1, 0, 3, 8})}), "38 83 ");
 }
 
 TEST_F(Flow, SelfVariablesWithoutAMapEventAreReported) {
-    Common(1, {Mark(0, "\\self[3]"), Mark(0, "<C>\\self[3]")});
+    SetCommonEvent(1, {Mark(0, "\\self[3]"), Mark(0, "<C>\\self[3]")});
     interpreter.Start(game, data.commonEvents[1].commands, 1, -1, 1);
     RunFrames(1);
     EXPECT_THAT(GetText(S), testing::MatchesRegex("0.*0"));
@@ -320,13 +323,13 @@ TEST_F(Flow, SelfVariablesWithoutAMapEventAreReported) {
 }
 
 TEST_F(Flow, StopEndsAllCallers) {
-    Common(1, {Mark(0, "b"), Line(0, Code::Stop)});
+    SetCommonEvent(1, {Mark(0, "b"), Line(0, Code::Stop)});
     EXPECT_EQ(Trace({Mark(0, "a"), Line(0, Code::Call, {1}), Mark(0, "c")}), "ab");
     EXPECT_FALSE(interpreter.Running());
 }
 
 TEST_F(Flow, CallDepthIsLimitedToFiveHundred) {
-    Common(1, {Line(0, Code::Set, {V + 1, 1, 1}), Line(0, Code::Call, {1}), Line(0, Code::Set, {V + 2, 1, 1})});
+    SetCommonEvent(1, {Line(0, Code::Set, {V + 1, 1, 1}), Line(0, Code::Call, {1}), Line(0, Code::Set, {V + 2, 1, 1})});
     Run({Line(0, Code::Call, {1}), Line(0, Code::Set, {V + 3, 1})});
     EXPECT_EQ(Get(V + 1), 499);  // the list itself is the first level
     EXPECT_EQ(Get(V + 2), 499);
@@ -367,7 +370,7 @@ TEST_F(Flow, AnEndlessLoopOfSlowCommandsKeepsTheWindowResponsive) {
                                  Line(1, Code::SetText, {S + 1}, {"\\s[2]"})};
     for (const EventCommand& command : slow) {
         SCOPED_TRACE(command.args[0]);
-        LiveWith(command);
+        RunInEndlessLoop(command);
     }
     platform::UseHiddenDisplay(false);
 }
@@ -385,8 +388,8 @@ TEST_F(Flow, AnEndlessLoopOfComputedJumpsIsSuspended) {
 
 // Changing the variable layout recompiles the command lists, and a running script must continue where it was.
 TEST_F(Flow, ANewLayoutDoesNotDisturbARunningScript) {
-    Common(1, {Line(0, Code::Loop, {3, 1600001}), Mark(1, "\\cself[1]"), Line(1, Code::Wait, {1}), Line(0, Code::End),
-               Mark(0, "c")});
+    SetCommonEvent(1, {Line(0, Code::Loop, {3, 1600001}), Mark(1, "\\cself[1]"), Line(1, Code::Wait, {1}),
+                       Line(0, Code::End), Mark(0, "c")});
     Trace({Line(0, Code::Loop, {2}), Mark(1, "a"), Line(1, Code::Call, {1}), Line(0, Code::End), Mark(0, "b")}, 2);
     EXPECT_EQ(GetText(S), "a01");
     game.now.system.Edit(sys::Variables).entries.resize(150);

@@ -21,7 +21,7 @@ protected:
     ~ScriptWorld() override { SetErrorLocator({}); }
 
     // Sets a common event's command list.
-    void Common(int id, std::vector<EventCommand> commands) {
+    void SetCommonEvent(int id, std::vector<EventCommand> commands) {
         data.commonEvents[size_t(id)].commands = List(std::move(commands));
         CompileCommonEvents(game);
     }

@@ -15,7 +15,7 @@ protected:
         Put(V + 5, -12);
         Put(V + 100002, 7);
         Variables(game).Put(S + 1, "a\\c[2]");
-        game.state.variables.OfEvent(1, 3)[4] = 44;
+        game.state.variables.GetEventSelf(1, 3)[4] = 44;
         game.now.user.tables = {DataTable{.name = "Things",
                                           .fields = AssignFieldIndexes({{"Price"}, {"Text", true}}),
                                           .entries = {{"Oil", {30}, {"lamp \\v[5]"}}}},
@@ -29,7 +29,7 @@ protected:
 
 TEST_F(TextCodes, ExpandToValuesAndTokens) {
     const struct {
-        std::string text, expanded, asName;
+        std::string text, expanded, valuesExpanded;
         int reports = 0;
     } cases[] = {
         {"plain < text", "plain < text", "plain < text"},
@@ -69,7 +69,7 @@ TEST_F(TextCodes, ExpandToValuesAndTokens) {
         SCOPED_TRACE(c.text);
         reports.clear();
         EXPECT_EQ(Expand(c.text), c.expanded);
-        EXPECT_EQ(Expand(c.text, true), c.asName);
+        EXPECT_EQ(Expand(c.text, true), c.valuesExpanded);
         EXPECT_EQ(int(reports.size()), c.reports);
     }
 }

@@ -74,7 +74,7 @@ protected:
         ChangeMap(game);
     }
 
-    void Frame(int frames = 1) {
+    void RunGameFrames(int frames = 1) {
         SavedGame& state = game.state;
         for (; frames > 0; --frames) {
             game.now.commandsRun = 0;
@@ -90,7 +90,7 @@ protected:
     void Speak() {  // talks to the event on the hero's left
         game.state.people->hero.direction = 4;
         game.input.confirm.pressed = true;
-        Frame(2);
+        RunGameFrames(2);
     }
     // Runs the commands for one frame as map event 0 of map 1.
     void RunAsEvent(std::vector<EventCommand> commands) {
@@ -108,7 +108,7 @@ TEST_F(World, AnEventFacesTheHeroWhileTalkingAndThenTurnsBack) {
     EXPECT_EQ(Get(V + 1), 6);
     EXPECT_EQ(FindEvent(0).direction, 6);
     EXPECT_TRUE(game.now.scripts->main.Running());
-    Frame(3);
+    RunGameFrames(3);
     EXPECT_EQ(FindEvent(0).direction, 2);
     EXPECT_FALSE(game.now.scripts->main.Running());
 }
@@ -122,7 +122,7 @@ TEST_F(World, AfterATransferThisEventIsGoneButItsScriptContinues) {
                 route, Line(0, Code::Set, {V + 2, 1100003}), Line(0, Code::Set, {V + 3, 9099980})})}});
     Speak();
     EXPECT_EQ(Get(V + 1), 0);
-    Frame();
+    RunGameFrames();
     EXPECT_EQ(Get(V + 1), 2);
     EXPECT_EQ(Get(V + 2), 7);  // its self variables are still accessible
     EXPECT_EQ(Get(V + 3), 3);
@@ -165,14 +165,14 @@ TEST_F(World, AMapIsFoundByAFileNameThatAScriptSet) {
 TEST_F(World, PagesChangeWhenScriptsWriteVariables) {
     PutEvents({{Page(StartCondition::ConfirmKey, {}),
                 Page(StartCondition::Parallel, {Line(0, Code::Set, {V + 2, 1, 1})}, {{V + 1, Compare::Equal, 1}})}});
-    Frame();
+    RunGameFrames();
     EXPECT_EQ(FindEvent(0).page, 0);
     RunAsEvent({Line(0, Code::Set, {V + 1, 1})});  // written by a compiled step
-    Frame(3);
+    RunGameFrames(3);
     EXPECT_EQ(FindEvent(0).page, 1);
     EXPECT_EQ(Get(V + 2), 3);                                   // once a frame
     RunAsEvent({Line(0, Code::CopyRange, {V + 1, 1, V + 9})});  // written by a command
-    Frame(2);
+    RunGameFrames(2);
     EXPECT_EQ(FindEvent(0).page, 0);
     EXPECT_EQ(Get(V + 2), 3);
 }
@@ -181,19 +181,19 @@ TEST_F(World, AnEndlessParallelEventDoesNotBlockOtherEvents) {
     PutEvents({{Page(StartCondition::Auto, {Line(0, Code::Message, {}, {"Hello"})})},
                {Page(StartCondition::Parallel,
                      {Line(0, Code::Loop), Line(1, Code::Set, {V + 1, 1, 1}), Line(0, Code::End)})}});
-    Frame(2);
+    RunGameFrames(2);
     EXPECT_EQ(game.now.dialogue.message.text, "Hello");
     EXPECT_GT(Get(V + 1), 1000000);
     EXPECT_FALSE(reports.empty());
 }
 
 TEST_F(World, AutomaticCommonAndMapEventsTakeTurns) {
-    data.commonEvents[1].start.kind = StartCondition::Automatic;
-    Common(1, {Line(0, Code::SetText, {S, 1}, {"c"}), Line(0, Code::Wait, {1})});
+    data.commonEvents[1].start.trigger = StartCondition::Automatic;
+    SetCommonEvent(1, {Line(0, Code::SetText, {S, 1}, {"c"}), Line(0, Code::Wait, {1})});
     PutEvents({{Page(StartCondition::Auto, {Line(0, Code::SetText, {S, 1}, {"0"}), Line(0, Code::Wait, {1})})},
                {Page(StartCondition::Auto, {Line(0, Code::SetText, {S, 1}, {"1"}), Line(0, Code::Wait, {1})})}});
     Variables(game).Put(S, "");
-    Frame(7);
+    RunGameFrames(7);
     EXPECT_THAT(GetText(S), HasSubstr("c01c01"));
 }
 
@@ -202,7 +202,7 @@ TEST_F(World, AScriptThatDeactivatesItsOwnPageRunsOnce) {
                      {Line(0, Code::Wait, {1}), Line(0, Code::Set, {V + 2, 1, 1}), Line(0, Code::Set, {V + 1, 1}),
                       Line(0, Code::SetText, {S, 1}, {"x"})},
                      {{V + 1, Compare::Equal, 0}})}});
-    Frame(6);
+    RunGameFrames(6);
     EXPECT_EQ(Get(V + 2), 1);
     EXPECT_FALSE(game.now.scripts->main.Running());
 }
@@ -212,7 +212,7 @@ TEST_F(World, AScriptThatErasesItsOwnEventRunsOnce) {
         PutEvents({{Page(StartCondition::Auto,
                          {Line(0, Code::Set, {V + 1, 1, 1}), Line(0, Code::EraseEvent, {-1, frames})})}});
         Put(V + 1, 0);
-        Frame(20);
+        RunGameFrames(20);
         EXPECT_EQ(Get(V + 1), 1) << frames;
         EXPECT_TRUE(FindEvent(0).erased) << frames;
     }
@@ -224,16 +224,16 @@ TEST_F(World, CommonEventTriggersIgnoreTheHighBits) {
                              0x10 | StartCondition::ParallelWhile};
     for (int id = 0; id < 3; ++id) {
         data.commonEvents[size_t(id)].start = {kinds[id], {{V + 9, Compare::Equal, 1}}};
-        Common(id, {Line(0, Code::Set, {V + 1 + id, 1, 1})});
+        SetCommonEvent(id, {Line(0, Code::Set, {V + 1 + id, 1, 1})});
     }
     RestartScripts(game);
-    Frame(2);
+    RunGameFrames(2);
     EXPECT_EQ(Get(V + 1) * 100 + Get(V + 2) * 10 + Get(V + 3), 20);
 }
 
 // A huge range or a long loop must not exhaust memory or hang the game.
 TEST_F(World, ScriptResourcesAreLimited) {
-    constexpr int most = std::numeric_limits<int>::max(), least = std::numeric_limits<int>::min();
+    constexpr int maxInt = std::numeric_limits<int>::max(), minInt = std::numeric_limits<int>::min();
     const struct {
         const char* what;
         std::vector<EventCommand> commands;
@@ -248,7 +248,7 @@ TEST_F(World, ScriptResourcesAreLimited) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
         reports.clear();
-        Put(V + 8, most);
+        Put(V + 8, maxInt);
         RunAsEvent(c.commands);
         EXPECT_FALSE(reports.empty());
         EXPECT_LE(game.state.pictures->pictures.size(), 1u);
@@ -257,7 +257,7 @@ TEST_F(World, ScriptResourcesAreLimited) {
     EXPECT_EQ(game.now.scripts->reserved.size(), 10000u);
     EXPECT_EQ(game.state.pictures->pictures[0].delayed.size(), 1000u);
     game.run.start.testPlay = false;
-    RunAsEvent({Line(0, Code::Fill, {least, V + 8, 1}),
+    RunAsEvent({Line(0, Code::Fill, {minInt, V + 8, 1}),
                 Line(0, Code::Set, {V + 1, 1})});  // invalid writes, which are not reported
     EXPECT_EQ(Get(V + 1), 1);
 }
@@ -322,7 +322,7 @@ TEST_F(World, CharactersAreReadAndWrittenByTheirFields) {
 }
 
 TEST_F(World, ThePartyIsAListOfImages) {
-    const auto row = [&] {
+    const auto party = [&] {
         std::string images;
         for (int i = 0; i < 6; ++i) images += GetText(system_id::HeroImage + i) + ",";
         return images;
@@ -330,7 +330,7 @@ TEST_F(World, ThePartyIsAListOfImages) {
     const struct {
         std::vector<int> what;  // what, member, other
         const char* image;
-        const char* row;
+        const char* party;
     } cases[] = {
         {{3}, "a", "a,,,,,,"},       {{3}, "b", "a,b,,,,,"},      {{3}, "c", "a,b,c,,,,"},
         {{2, 2}, "d", "a,d,b,c,,,"}, {{0, 1}, "", "d,b,c,,,,"},   {{1, 3}, "e", "d,b,e,,,,"},
@@ -339,7 +339,7 @@ TEST_F(World, ThePartyIsAListOfImages) {
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::PrintToString(c.what) + c.image);
         RunAsEvent({Line(0, Code::Party, c.what, {c.image})});
-        EXPECT_EQ(row(), c.row);
+        EXPECT_EQ(party(), c.party);
     }
     RunAsEvent({Line(0, Code::Query, {V + 1, 77}), Line(0, Code::Query, {V + 2, 78}, {"d"})});
     EXPECT_EQ(Get(V + 1) * 10 + Get(V + 2), 22);
@@ -400,7 +400,7 @@ TEST_F(World, QueriesReturnTheStateOfTheWorld) {
     EXPECT_EQ(Get(V + 1), 7);  // coordinates wrap around
     EXPECT_EQ(reports.size(), 1u);
     RunAsEvent({Line(0, Code::EraseEvent, {0})});
-    Frame(2);
+    RunGameFrames(2);
     RunAsEvent({Line(0, Code::Query, {V + 1, 3, 10, 10})});
     EXPECT_EQ(Get(V + 1), -1);  // erased
 }
@@ -409,8 +409,8 @@ TEST_F(World, AShakeIsAwaitedAtAnyFrameRate) {
     for (const int step : {1, 2}) {
         game.run.start.frameStep = step;
         RunAsEvent({Line(0, Code::Shake, {1, 1, 1, 20, 1})});
-        for (int frame = 0; frame < 100 && interpreter.Running(); ++frame) Frame(), RunFrames(1);
-        EXPECT_EQ(game.state.map.x.shakeLeft, 1) << step;
+        for (int frame = 0; frame < 100 && interpreter.Running(); ++frame) RunGameFrames(), RunFrames(1);
+        EXPECT_EQ(game.state.map.x.shakeRemaining, 1) << step;
     }
 }
 
@@ -514,11 +514,11 @@ protected:
         return save ? Variables(game, *save).Number(id) : -1;
     }
 
-    const ProgramFolder home;
+    const TemporaryGameFolder gameFolder;
 };
 
 TEST_F(WholeFrames, ATransferOutlivesItsScript) {
-    const auto once = [](int variable, int map, int flags) {
+    const auto transferOnce = [](int variable, int map, int flags) {
         return std::vector{Page(StartCondition::Parallel,
                                 {Line(0, Code::Set, {variable, 0}), Line(0, Code::Transfer, {map, 3, 4, flags})},
                                 {{variable, Compare::Equal, 1}})};
@@ -527,9 +527,10 @@ TEST_F(WholeFrames, ATransferOutlivesItsScript) {
         const char* what;
         std::vector<std::vector<EventPage>> events;
     } cases[] = {
-        {"without a transition", {once(V + 1, 2, 0)}},
-        {"with the transition", {once(V + 1, 2, 2)}},
-        {"the last transfer wins and ends the transition of the first", {once(V + 1, 0, 2), once(V + 2, 2, 0)}},
+        {"without a transition", {transferOnce(V + 1, 2, 0)}},
+        {"with the transition", {transferOnce(V + 1, 2, 2)}},
+        {"the last transfer wins and ends the transition of the first",
+         {transferOnce(V + 1, 0, 2), transferOnce(V + 2, 2, 0)}},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
@@ -622,7 +623,7 @@ TEST_F(WholeFrames, AHeldScreenIsReleasedWhenItsScriptIsInterrupted) {
          {hold, show, Line(0, Code::Reserve, {0}), wait, endPage, wait},
          true},
     };
-    Common(0, {hold});
+    SetCommonEvent(0, {hold});
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
         game.now.screen.transition = {};
@@ -695,7 +696,7 @@ TEST_F(WholeFrames, AChoiceSurvivesRequestsWithoutLines) {
 TEST_F(WholeFrames, EveryLoadRequestedInAFrameIsTried) {
     Run({Line(0, Code::Set, {V + 1, 77}), Line(0, Code::Save, {1}), Line(0, Code::Set, {V + 1, 0})});
     data.commonEvents[0].start = {StartCondition::ParallelWhile, {{V + 1, Compare::Equal, 0}}};
-    Common(0, {Line(0, Code::Load, {2}), Line(0, Code::Wait, {10})});  // there is no such save
+    SetCommonEvent(0, {Line(0, Code::Load, {2}), Line(0, Code::Wait, {10})});  // there is no such save
     RestartScripts(game);
     game.now.scripts->main.Start(game, List({Line(0, Code::Load, {1}), Line(0, Code::Save, {1})}), 1, -1);
     Play(3);
@@ -726,9 +727,9 @@ TEST_F(World, ExtremeValuesDoNotOverflow) {
     support::WriteText(folder / "tiles.txt", "1,2\n3,4");
     const std::string before = platform::ProgramPath();
     platform::SetProgramPath(folder / "varn");
-    constexpr int most = std::numeric_limits<int>::max(), least = std::numeric_limits<int>::min();
-    Put(V + 1, most);
-    Put(V + 2, least);
+    constexpr int maxInt = std::numeric_limits<int>::max(), minInt = std::numeric_limits<int>::min();
+    Put(V + 1, maxInt);
+    Put(V + 2, minInt);
     EventCommand route = Line(0, Code::Route, {0});
     route.route.emplace().commands = {{.code = RouteCode::StepTowardCell, .args = {V + 2, V + 1}}};
     RunAsEvent({route, Line(0, Code::Picture, {1, Keep, 1, 9, 9}, {"<SQUARE>"}),
@@ -740,7 +741,7 @@ TEST_F(World, ExtremeValuesDoNotOverflow) {
                 Line(0, Code::CharacterEffect, {0, 5, 9, 9, 9, V + 1}), Line(0, Code::Set, {9100004, V + 2}),
                 Line(0, Code::Query, {V + 3, 21, 0}), Line(0, Code::Query, {V + 3, 0, V + 1, V + 1})});
     for (int i = 0; i < 3; ++i) {
-        Frame();
+        RunGameFrames();
         game.state.pictures->UpdateAll(game);
         UpdateScreenEffects(game);
     }
@@ -753,14 +754,14 @@ TEST_F(World, LoadingRestoresTheSavedStateAndStopsRunningScripts) {
     const std::string before = platform::ProgramPath();
     support::WriteText(folder / "varn", "");
     platform::SetProgramPath(folder / "varn");
-    data.commonEvents[2].start.kind = StartCondition::ParallelAlways;
+    data.commonEvents[2].start.trigger = StartCondition::ParallelAlways;
     Put(V + 1, 5);
     Put(1000034, 6);
     Put(system_id::FrameSkip, 1);
     RunAsEvent({Line(0, Code::Save, {3, V + 2}), Line(0, Code::Set, {V + 1, 9}),
                 Line(0, Code::ReadSave, {3, V + 1, V + 3}), Line(0, Code::WriteSave, {3, V + 4, 77}),
-                Line(0, Code::ReadSave, {3, V + 4, V + 5}), Line(0, Code::ReadSave, {3, system_id::HoldsSave, V + 6}),
-                Line(0, Code::ReadSave, {4, system_id::HoldsSave, V + 7}), Line(0, Code::Load, {3, 0, V + 8}),
+                Line(0, Code::ReadSave, {3, V + 4, V + 5}), Line(0, Code::ReadSave, {3, system_id::IsSavedGame, V + 6}),
+                Line(0, Code::ReadSave, {4, system_id::IsSavedGame, V + 7}), Line(0, Code::Load, {3, 0, V + 8}),
                 Line(0, Code::Set, {V + 9, 1})});
     const int expected[] = {9, 1, 5, 0, 77, 1, 0};
     for (int i = 0; i < 7; ++i) EXPECT_EQ(Get(V + 1 + i), expected[i]) << i;
@@ -776,7 +777,7 @@ TEST_F(World, LoadingRestoresTheSavedStateAndStopsRunningScripts) {
     EXPECT_TRUE(GetText(S + 1).starts_with("ERROR"));
 
     game.run.start.testPlay = false;
-    LoadRequest request = std::exchange(game.now.loads, {}).at(0);
+    LoadRequest request = std::exchange(game.now.loadRequests, {}).at(0);
     EXPECT_TRUE(LoadSaveFile(game, request.slot, request.name, LoadMode::Play));
     EXPECT_EQ(Get(V + 1), 5);
     EXPECT_EQ(Get(V + 4), 77);
@@ -788,7 +789,7 @@ TEST_F(World, LoadingRestoresTheSavedStateAndStopsRunningScripts) {
     // If a load fails, the script continues.
     Put(V + 8, 1);
     RunAsEvent({Line(0, Code::Load, {4, 0, V + 8}), Line(0, Code::Set, {V + 9, 1})});
-    request = std::exchange(game.now.loads, {}).at(0);
+    request = std::exchange(game.now.loadRequests, {}).at(0);
     EXPECT_FALSE(LoadSaveFile(game, request.slot, request.name, LoadMode::Play));
     RunFrames(1);
     EXPECT_EQ(Get(V + 8) * 10 + Get(V + 9), 1);
@@ -797,7 +798,7 @@ TEST_F(World, LoadingRestoresTheSavedStateAndStopsRunningScripts) {
 
 // A map's parallel events run as soon as the hero arrives, separately from the other scripts of that frame.
 TEST_F(World, SaveCommandsWorkInTheFirstFrameOfAMap) {
-    const ProgramFolder home;
+    const TemporaryGameFolder gameFolder;
     game.run.start.testPlay = false;
     const auto arrive = [&](int from, std::vector<EventCommand> commands) {
         PutEvents({{Page(StartCondition::Parallel, std::move(commands), {{V + 1, Compare::Equal, 1}})}});

@@ -1,13 +1,13 @@
 // One direction of a Gaussian blur. `last` is the position of the image's last pixel. There are 4 weights, or 8 with
 // EIGHT, or 16 with SIXTEEN. A weight of 65536 means 1.
-#define way constants1[1].xy
+#define direction constants1[1].xy
 #define last constants1[1].zw
 #define weights(i) constants1[2 + (i)]
 vec4 at(vec2 p) { return texelAt(clamp(p, vec2(0.0), last)); }
 
 // Returns the weighted sum of the pixels at distances `near` and `near` + 1 on both sides.
 vec4 pairs(vec2 p, float near, float weight) {
-    vec2 a = way * near, b = a + way;
+    vec2 a = direction * near, b = a + direction;
     return weight * (at(p - a) + at(p - b) + at(p + a) + at(p + b));
 }
 vec4 pairs(vec2 p, float near, vec4 four) {

@@ -1,6 +1,6 @@
 // Adjusts hue, saturation and brightness. Hues range from 0 to 1535, with red, yellow, green, cyan, blue and magenta
 // 256 apart. STRETCHED selects the brightness scale filter instead, which preserves the hue.
-#define ownHue constants1[1].x  // weight of the original hue: 0 or 1
+#define hueWeight constants1[1].x  // weight of the original hue: 0 or 1
 #define addedHue constants1[1].y
 #define moreSaturation constants1[1].z
 #define moreBrightness constants1[1].w
@@ -23,7 +23,7 @@ vec3 colorOf(float hue) {
 }
 
 void main() {
-    vec4 pixel = taken(texelAt(pixelPosition()));
+    vec4 pixel = toStraight(texelAt(pixelPosition()));
     vec3 p = pixel.rgb;
 #ifndef STRETCHED
     p = floor(p * (256.0 + min(moreBrightness, 0.0)) / 256.0);
@@ -41,12 +41,12 @@ void main() {
     }
     light = clamp(floor((light - lowest) * stretch / 4096.0), 0.0, 255.0);
 #else
-    float hue = addedHue + ownHue * hueOf(p);
+    float hue = addedHue + hueWeight * hueOf(p);
     hue += hue < 0.0 ? 1536.0 : hue >= 1536.0 ? -1536.0 : 0.0;
     vec3 c = colorOf(hue);
     saturation = min(256.0, floor(moreSaturation * saturation / 256.0));
 #endif
     c += floor((128.0 - c) * (256.0 - saturation) / 256.0);
     c = light <= 128.0 ? floor(2.0 * light * c / 256.0) : c + floor((255.0 - c) * (light - 128.0) * 2.0 / 256.0);
-    result = given(vec4(c, pixel.a)) / 255.0;
+    result = fromStraight(vec4(c, pixel.a)) / 255.0;
 }

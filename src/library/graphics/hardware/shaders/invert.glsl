@@ -1,4 +1,4 @@
 void main() {
-    vec4 pixel = taken(texelAt(pixelPosition()));
-    result = given(vec4(255.0 - pixel.rgb, pixel.a)) / 255.0;
+    vec4 pixel = toStraight(texelAt(pixelPosition()));
+    result = fromStraight(vec4(255.0 - pixel.rgb, pixel.a)) / 255.0;
 }

@@ -1,9 +1,9 @@
 // Prepended to the vertex and pixel shaders of every 3D program, including custom shaders, which may use everything
 // declared here. Positions and directions are in camera space. Options:
-// LIT      lit by DIRECTIONAL, SPOTS and POINTS lights, with SHADOWS shadow maps (each macro is a count)
-// WHOLE    the program includes a custom shader, so all varyings are declared
-// COLORED  the vertices have colours
-// For BUMPED and LAYERED, see mesh_pixel.glsl.
+// LIT           lit by DIRECTIONAL, SPOTS and POINTS lights, with SHADOWS shadow maps (each macro is a count)
+// ALL_VARYINGS  the program includes a custom shader, so all varyings are declared
+// COLORED       the vertices have colours
+// For NORMAL_MAPPED and LAYERED, see mesh_pixel.glsl.
 #ifdef VERTEX
 attribute vec3 input0;
 attribute vec3 input1;
@@ -26,14 +26,14 @@ attribute vec4 input8;
 #endif
 
 CONSTANTS0(22 + (DIRECTIONAL + SPOTS + POINTS) * 7);  // the scene
-#define toTarget mat4(constants0[0], constants0[1], constants0[2], constants0[3])
-#define shadowEdge(map) constants0[16 + (map)].xy  // depth bias, and depth range over which the shadow fades in
+#define toClipSpace mat4(constants0[0], constants0[1], constants0[2], constants0[3])
+#define shadowFade(map) constants0[16 + (map)].xy  // depth bias, and depth range over which the shadow fades in
 #define shadowSize(map) constants0[16 + (map)].zw
 #define fogKind constants0[19].x  // 1 exponential, 2 exponential squared, 3 linear
 #define fogEnd constants0[19].y   // end / (end - start)
 #define fogSlope constants0[19].z
 #define fogDensity constants0[19].w
-#define targetCorner constants0[20].xy  // origin of the target's pixel coordinates
+#define targetOrigin constants0[20].xy  // origin of the target's pixel coordinates
 #define maskPixel constants0[20].zw     // 1 / the mask's size
 #define shadowBlur(map) constants0[21][map]  // in shadow map texels
 #define lightRow(i) (22 + (i) * 7)
@@ -64,7 +64,7 @@ CONSTANTS1(17);  // the material
 #define custom constants1[8]
 #define uvTransformU constants1[9]  // coordinate transform for texture0
 #define uvTransformV constants1[10]
-#define tested constants1[11]  // xyz: whether an alpha below, equal to or above w (0 to 255) passes
+#define alphaTest constants1[11]  // xyz: whether an alpha below, equal to or above w (0 to 255) passes
 // How layer, toonRamp, toonSpecularRamp and sphereMap are blended: 0 over, 1 add, 2 multiply, 3 multiply and double
 #define blends constants1[12]
 #define matrixCount constants1[13].x  // per instance
@@ -85,7 +85,7 @@ uniform sampler2D texture15;  // the full-screen mask
 
 varying vec3 position;
 varying vec2 uv;
-#if defined(LIT) || defined(WHOLE)
+#if defined(LIT) || defined(ALL_VARYINGS)
 varying vec3 normal;
 #endif
 #ifdef COLORED
@@ -97,13 +97,13 @@ varying vec3 specularColor;
 #define diffuseColor diffuse
 #define specularColor specular.rgb
 #endif
-#if defined(BUMPED) || defined(WHOLE)
+#if defined(NORMAL_MAPPED) || defined(ALL_VARYINGS)
 varying vec3 tangent;
 varying vec3 binormal;
 #endif
-#if defined(LAYERED) || defined(WHOLE)
+#if defined(LAYERED) || defined(ALL_VARYINGS)
 varying vec2 layerUv;
 #endif
-#ifdef WHOLE
+#ifdef ALL_VARYINGS
 varying vec4 customColor;  // Vertex3D::custom
 #endif

@@ -1,24 +1,24 @@
 // The pixel shader for 3D draws. Options:
-// TEXTURED, LAYERED, BUMPED, SPECULAR_MAPPED, SPHERE, TOON_RAMP, TOON_SPECULAR_RAMP
+// TEXTURED, LAYERED, NORMAL_MAPPED, SPECULAR_MAPPED, SPHERE, TOON_RAMP, TOON_SPECULAR_RAMP
 //                the material has the corresponding texture
 // OPAQUE         ignores the alpha of the main texture
 // SPECULAR       the material has highlights
-// GLOWING        the material has an ambient or emissive colour
+// AMBIENT        the material has an ambient or emissive colour
 // TOON=1         diffuse light and highlights are mapped through ramp textures, or quantised if there are none
 // TOON=2         diffuse light is mapped through a ramp texture, and the material reflects `sphereMap`
 // VERTEX_LIT     the vertex colours already include the lighting
 // SHADOW_TAPS    the number of shadow map texels that are sampled along each axis
 // TRANSLUCENT    some pixels may not be fully opaque
 // DISCARDS       fully transparent pixels are discarded, so they don't write depth
-// FOGGY, MASKED, TESTED
+// FOGGY, MASKED, ALPHA_TESTED
 //                apply fog, the full-screen mask and the alpha test
 // TINTED         tints and clamps the colour before further processing; otherwise the target clamps it to 1 anyway
-// INVERTED, QUADRUPLE, STRONG, FADED, PREMULTIPLIED
-//                modify the colour as the blend mode requires; STRONG multiplies it by the ink's opacity
-vec3 blendTexture(vec3 below, vec4 above, float how) {
-    if (how == 1.0) return below + above.rgb;
-    if (how == 2.0) return below * above.rgb;
-    if (how == 3.0) return below * above.rgb * 2.0;
+// INVERTED, QUADRUPLE, OPACITY_SCALED, FADED, PREMULTIPLIED
+//                modify the colour as the blend mode requires; OPACITY_SCALED multiplies it by the ink's opacity
+vec3 blendTexture(vec3 below, vec4 above, float mode) {
+    if (mode == 1.0) return below + above.rgb;
+    if (mode == 2.0) return below * above.rgb;
+    if (mode == 3.0) return below * above.rgb * 2.0;
     return mix(below, above.rgb, above.a);
 }
 
@@ -30,98 +30,99 @@ float lightFraction(sampler2D map, int slot) {
     int row = 4 + slot * 4;  // first row of the camera-to-shadow-map matrix
     mat4 toShadow = mat4(constants0[row], constants0[row + 1], constants0[row + 2], constants0[row + 3]);
     vec3 p = (toShadow * vec4(position, 1.0)).xyz;
-    vec2 edge = shadowEdge(slot), size = shadowSize(slot);
+    vec2 fade = shadowFade(slot), size = shadowSize(slot);
     vec2 centre = p.xy * size;
     if (min(centre.x, centre.y) < 0.5 || centre.x >= size.x - 0.5 || centre.y >= size.y - 0.5 || p.z >= 1.0) return 1.0;
-    float side = max(shadowBlur(slot), 1.0), dark = 0.0;
+    float side = max(shadowBlur(slot), 1.0), shadow = 0.0;
     vec2 from = centre - side / 2.0;
     for (int y = 0; y < SHADOW_TAPS; ++y)
         for (int x = 0; x < SHADOW_TAPS; ++x) {
             vec2 at = floor(from) + vec2(x, y);
-            vec2 part = max(min(at + 1.0, from + side) - max(at, from), 0.0);  // texel's overlap with the square
-            dark += part.x * part.y * clamp((p.z - texture2D(map, (at + 0.5) / size).r - edge.x) / edge.y, 0.0, 1.0);
+            vec2 overlap = max(min(at + 1.0, from + side) - max(at, from), 0.0);  // of the texel with the square
+            shadow += overlap.x * overlap.y *
+                      clamp((p.z - texture2D(map, (at + 0.5) / size).r - fade.x) / fade.y, 0.0, 1.0);
         }
-    return 1.0 - dark / (side * side);
+    return 1.0 - shadow / (side * side);
 }
 #endif
 
-float strongest(vec3 c) { return max(max(c.r, c.g), c.b); }
+float maxChannel(vec3 c) { return max(max(c.r, c.g), c.b); }
 vec3 atFullValue(vec3 c) {  // keeps the hue
-    float high = strongest(c);
+    float high = maxChannel(c);
     return high - min(min(c.r, c.g), c.b) < 1e-5 ? vec3(1.0) : c / high;
 }
-vec4 inSteps(float value) { return vec4(vec3(min(floor(value * 4.0), 3.0) / 3.0), 1.0); }
+vec4 quantize(float value) { return vec4(vec3(min(floor(value * 4.0), 3.0) / 3.0), 1.0); }
 
 vec4 shade(vec4 pixel) {
     vec3 n = normalize(normal);
-#ifdef BUMPED
+#ifdef NORMAL_MAPPED
     vec3 bump = texture2D(texture1, uv).xyz * 2.0 - 1.0;
     n = normalize(bump.x * tangent + bump.y * binormal + bump.z * normal);
 #endif
-    vec3 through = vec3(1.0);
+    vec3 lightFractions = vec3(1.0);  // of each shadow map
 #if SHADOWS > 0
-    through.x = lightFraction(texture8, 0);
+    lightFractions.x = lightFraction(texture8, 0);
 #endif
 #if SHADOWS > 1
-    through.y = lightFraction(texture9, 1);
+    lightFractions.y = lightFraction(texture9, 1);
 #endif
 #if SHADOWS > 2
-    through.z = lightFraction(texture10, 2);
+    lightFractions.z = lightFraction(texture10, 2);
 #endif
 
-    vec3 toViewer = normalize(-position), around = vec3(0.0), light = vec3(0.0), highlight = vec3(0.0);
-    vec3 all = vec3(0.0);  // sum of the light colours, regardless of direction
-    float amount = 0.0;
-#ifdef GLOWING
-    around = emissive.rgb;
+    vec3 toViewer = normalize(-position), ambientLight = vec3(0.0), light = vec3(0.0), highlight = vec3(0.0);
+    vec3 lightSum = vec3(0.0);  // sum of the light colours, regardless of direction
+    float intensity = 0.0;
+#ifdef AMBIENT
+    ambientLight = emissive.rgb;
 #endif
     for (int i = 0; i < DIRECTIONAL + SPOTS + POINTS; ++i) {
-        vec3 way = lightDirection(i);
-        float reaching = 1.0;
+        vec3 toSurface = lightDirection(i);
+        float attenuation = 1.0;
         if (i >= DIRECTIONAL) {
-            way = position - lightPosition(i);
-            float square = dot(way, way), distance = sqrt(square);
-            way /= max(distance, 1e-6);
+            toSurface = position - lightPosition(i);
+            float square = dot(toSurface, toSurface), distance = sqrt(square);
+            toSurface /= max(distance, 1e-6);
             vec3 a = lightAttenuation(i);
-            reaching = square > lightRange(i) ? 0.0 : 1.0 / (a.x + a.y * distance + a.z * square);
+            attenuation = square > lightRange(i) ? 0.0 : 1.0 / (a.x + a.y * distance + a.z * square);
             if (i < DIRECTIONAL + SPOTS) {
-                float inside = (dot(lightDirection(i), way) - lightOuter(i)) * lightCone(i);
-                reaching *= inside > 0.0 ? pow(min(inside, 1.0), lightFalloff(i)) : 0.0;
+                float inside = (dot(lightDirection(i), toSurface) - lightOuter(i)) * lightCone(i);
+                attenuation *= inside > 0.0 ? pow(min(inside, 1.0), lightFalloff(i)) : 0.0;
             }
-#ifdef GLOWING
-            around += ambient.rgb * lightAmbient(i) * reaching;
+#ifdef AMBIENT
+            ambientLight += ambient.rgb * lightAmbient(i) * attenuation;
 #endif
         }
 #if SHADOWS > 0
-        vec3 left = mix(vec3(1.0), through, lightShadows(i));
-        reaching *= left.x * left.y * left.z;
+        vec3 unshadowed = mix(vec3(1.0), lightFractions, lightShadows(i));
+        attenuation *= unshadowed.x * unshadowed.y * unshadowed.z;
 #endif
-        float facing = max(-dot(way, n), 0.0) * reaching;
+        float facing = max(-dot(toSurface, n), 0.0) * attenuation;
         light += lightDiffuse(i) * facing;
-        all += lightDiffuse(i);
-        amount += facing;
+        lightSum += lightDiffuse(i);
+        intensity += facing;
 #ifdef SPECULAR
-        highlight += lightSpecular(i) * (pow(max(dot(normalize(toViewer - way), n), 0.0), power) * reaching);
+        highlight += lightSpecular(i) * (pow(max(dot(normalize(toViewer - toSurface), n), 0.0), power) * attenuation);
 #endif
     }
 
 #if TOON == 1
     vec3 color = pixel.rgb * diffuseColor.rgb * atFullValue(light);
 #ifdef TOON_RAMP
-    color = blendTexture(color, texture2D(texture3, vec2(strongest(light + around))), blends.y);
+    color = blendTexture(color, texture2D(texture3, vec2(maxChannel(light + ambientLight))), blends.y);
 #else
-    color *= inSteps(strongest(light + around)).rgb;
+    color *= quantize(maxChannel(light + ambientLight)).rgb;
 #endif
 #elif TOON == 2
-    vec3 color = pixel.rgb * min(diffuseColor.rgb * all + around, 1.0);
+    vec3 color = pixel.rgb * min(diffuseColor.rgb * lightSum + ambientLight, 1.0);
 #ifdef SPHERE
     color = blendTexture(color, texture2D(texture5, vec2(0.5 + 0.5 * n.x, 0.5 - 0.5 * n.y)), blends.w);
 #endif
 #ifdef TOON_RAMP
-    color = blendTexture(color, texture2D(texture3, vec2(amount)), blends.y);
+    color = blendTexture(color, texture2D(texture3, vec2(intensity)), blends.y);
 #endif
 #else
-    vec3 color = pixel.rgb * min(diffuseColor.rgb * light + around, 1.0);
+    vec3 color = pixel.rgb * min(diffuseColor.rgb * light + ambientLight, 1.0);
 #endif
 
 #ifdef SPECULAR
@@ -132,10 +133,10 @@ vec4 shade(vec4 pixel) {
 #if TOON == 1
     highlightColor *= atFullValue(highlight);
 #ifdef TOON_SPECULAR_RAMP
-    vec4 ramp = texture2D(texture4, vec2(strongest(highlight)));
+    vec4 ramp = texture2D(texture4, vec2(maxChannel(highlight)));
     color = blendTexture(color, vec4(ramp.rgb * highlightColor, ramp.a), blends.z);
 #else
-    color += inSteps(strongest(highlight)).rgb * highlightColor;
+    color += quantize(maxChannel(highlight)).rgb * highlightColor;
 #endif
 #else
     color += highlight * highlightColor;
@@ -151,8 +152,8 @@ vec4 shade(vec4 pixel) { return pixel * diffuseColor; }
 
 float fogFactor() {  // 1 means no fog
     if (fogKind == 3.0) return clamp(fogEnd + fogSlope * position.z, 0.0, 1.0);
-    float thick = position.z * fogDensity;
-    return exp(-(fogKind == 2.0 ? thick * thick : thick));
+    float fogDepth = position.z * fogDensity;
+    return exp(-(fogKind == 2.0 ? fogDepth * fogDepth : fogDepth));
 }
 
 vec4 baseColor() {  // returns the main texture combined with the layer
@@ -171,7 +172,7 @@ vec4 baseColor() {  // returns the main texture combined with the layer
 
 vec4 finish(vec4 pixel) {  // applies the mask, alpha test, ink and fog
 #ifdef MASKED
-    if (texture2D(texture15, (gl_FragCoord.xy - targetCorner) * maskPixel).r > 0.0) discard;
+    if (texture2D(texture15, (gl_FragCoord.xy - targetOrigin) * maskPixel).r > 0.0) discard;
 #endif
 #ifdef TRANSLUCENT
     pixel.a *= opacity;
@@ -181,9 +182,9 @@ vec4 finish(vec4 pixel) {  // applies the mask, alpha test, ink and fog
 #ifdef DISCARDS
     if (pixel.a < 0.5 / 255.0) discard;
 #endif
-#ifdef TESTED
-    float beyond = floor(pixel.a * 255.0 + 0.5) - tested.w;
-    if ((beyond < 0.0 ? tested.x : beyond == 0.0 ? tested.y : tested.z) == 0.0) discard;
+#ifdef ALPHA_TESTED
+    float difference = floor(pixel.a * 255.0 + 0.5) - alphaTest.w;
+    if ((difference < 0.0 ? alphaTest.x : difference == 0.0 ? alphaTest.y : alphaTest.z) == 0.0) discard;
 #endif
 #ifdef INVERTED
     pixel.rgb = 1.0 - pixel.rgb;
@@ -200,7 +201,7 @@ vec4 finish(vec4 pixel) {  // applies the mask, alpha test, ink and fog
 #ifdef FADED
     pixel.rgb = mix(vec3(1.0), pixel.rgb, pixel.a);
 #endif
-#ifdef STRONG
+#ifdef OPACITY_SCALED
     pixel.rgb *= inkOpacity;
 #endif
 #ifdef PREMULTIPLIED

@@ -20,7 +20,7 @@ vec4 toX, toY, toZ;  // the vectors that transform a position to camera space
 CONSTANTS2(MATRICES * 3);
 #endif
 #if BONES > 0
-void take(float matrix, float weight) {
+void addBone(float matrix, float weight) {
     int row = (instanceIndex * int(matrixCount) + int(matrix)) * 3;
     toX += constants2[row] * weight;
     toY += constants2[row + 1] * weight;
@@ -36,9 +36,9 @@ vec3 toCamera(vec3 v, float w) {
 void writeVertex(vec3 corner) {
 #if BONES > 0
     toX = toY = toZ = vec4(0.0);
-    for (int i = 0; i < 4; ++i) take(vertexBones[i], vertexWeights[i]);
+    for (int i = 0; i < 4; ++i) addBone(vertexBones[i], vertexWeights[i]);
 #if BONES > 4
-    for (int i = 0; i < 4; ++i) take(vertexMoreBones[i], vertexMoreWeights[i]);
+    for (int i = 0; i < 4; ++i) addBone(vertexMoreBones[i], vertexMoreWeights[i]);
 #endif
 #elif INSTANCED > 0
     int row = instanceIndex * 3;
@@ -55,20 +55,20 @@ void writeVertex(vec3 corner) {
     vec3 outwards = toCamera(vertexNormal, 0.0);
     position += outwards * (outline / max(length(outwards), 1e-6));  // independent of the model's scale
 #endif
-    gl_Position = toTarget * vec4(position, 1.0);
+    gl_Position = toClipSpace * vec4(position, 1.0);
     vec4 at = vec4(vertexUv, 1.0, 1.0);
     uv = vec2(dot(at, uvTransformU), dot(at, uvTransformV));
-#if defined(LIT) || defined(WHOLE)
+#if defined(LIT) || defined(ALL_VARYINGS)
     normal = toCamera(vertexNormal, 0.0);
 #endif
-#if defined(BUMPED) || defined(WHOLE)
+#if defined(NORMAL_MAPPED) || defined(ALL_VARYINGS)
     tangent = toCamera(vertexTangent, 0.0);
     binormal = toCamera(vertexBinormal, 0.0);
 #endif
-#if defined(LAYERED) || defined(WHOLE)
+#if defined(LAYERED) || defined(ALL_VARYINGS)
     layerUv = vertexLayerUv;
 #endif
-#ifdef WHOLE
+#ifdef ALL_VARYINGS
     customColor = vertexCustom;
 #endif
 }

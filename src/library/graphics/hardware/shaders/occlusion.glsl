@@ -1,6 +1,6 @@
 // Computes ambient occlusion: the fraction of 64 sample points above the surface that are hidden by other geometry. The
 // samples are rotated per pixel in a 4 x 4 pattern, which ssao.glsl averages out.
-// texture1 is the depth buffer. texture2 holds the rows of the camera-to-target matrix, followed by its inverse.
+// texture1 is the depth buffer. texture2 holds the rows of the camera-to-clip-space matrix, then its inverse.
 #define radius constants1[1].x
 #define bias constants1[1].y
 #define strength constants1[1].z
@@ -11,26 +11,27 @@ mat4 matrix(float first) {
     return mat4(pixel2(vec2(first, 0.0)), pixel2(vec2(first + 1.0, 0.0)), pixel2(vec2(first + 2.0, 0.0)),
                 pixel2(vec2(first + 3.0, 0.0)));
 }
-vec3 seen(vec2 pixel, mat4 back) {  // returns the pixel's position in camera space
+vec3 positionAt(vec2 pixel, mat4 toCamera) {  // returns the pixel's position in camera space
     vec2 at = (pixel + 0.5) / screen * vec2(2.0, -2.0) + vec2(-1.0, 1.0);
-    vec4 p = back * vec4(at, pixel1(pixel).r, 1.0);
+    vec4 p = toCamera * vec4(at, pixel1(pixel).r, 1.0);
     return p.xyz / p.w;
 }
 // Returns a surface tangent. Uses whichever neighbour is closer in depth, to avoid crossing an edge.
-vec3 slope(vec2 pixel, vec2 way, vec3 here, mat4 back) {
-    vec3 after = seen(min(pixel + way, screen - 1.0), back) - here, before = here - seen(max(pixel - way, 0.0), back);
+vec3 tangentAt(vec2 pixel, vec2 direction, vec3 here, mat4 toCamera) {
+    vec3 after = positionAt(min(pixel + direction, screen - 1.0), toCamera) - here,
+         before = here - positionAt(max(pixel - direction, 0.0), toCamera);
     bool isFirst = dot(before, before) == 0.0, isLast = dot(after, after) == 0.0;
     return isFirst || (!isLast && abs(after.z) < abs(before.z)) ? after : before;
 }
 
 void main() {
     vec2 pixel = pixelPosition() + corner;
-    mat4 toTarget = matrix(0.0), back = matrix(4.0);
-    vec3 here = seen(pixel, back);
+    mat4 toClipSpace = matrix(0.0), toCamera = matrix(4.0);
+    vec3 here = positionAt(pixel, toCamera);
     result = vec4(0.0, 0.0, 0.0, 1.0);
     if (pixel1(pixel).r >= 1.0 || here.z > farthest) return;
-    vec3 x = slope(pixel, vec2(1.0, 0.0), here, back);
-    vec3 normal = normalize(cross(x, slope(pixel, vec2(0.0, 1.0), here, back)));
+    vec3 x = tangentAt(pixel, vec2(1.0, 0.0), here, toCamera);
+    vec3 normal = normalize(cross(x, tangentAt(pixel, vec2(0.0, 1.0), here, toCamera)));
     if (dot(normal, here) > 0.0) normal = -normal;
     x = normalize(x);
     vec3 y = cross(normal, x);
@@ -41,9 +42,9 @@ void main() {
         float part = (float(i) + 0.5) / 64.0, up = 1.0 - part, aside = sqrt(1.0 - up * up);
         float angle = 6.2831853 * (float(i) * 0.618034 + turn), far = mix(0.1, 1.0, fract(float(i) * 0.381966));
         vec3 point = here + (x * (cos(angle) * aside) + y * (sin(angle) * aside) + normal * up) * (far * radius);
-        vec4 onTarget = toTarget * vec4(point, 1.0);
+        vec4 onTarget = toClipSpace * vec4(point, 1.0);
         vec2 at = floor((onTarget.xy / onTarget.w * vec2(0.5, -0.5) + 0.5) * screen);
-        vec3 nearest = seen(clamp(at, vec2(0.0), screen - 1.0), back);
+        vec3 nearest = positionAt(clamp(at, vec2(0.0), screen - 1.0), toCamera);
         // Ignore occlusion by the surface itself, and fade out occlusion by geometry far in front of it.
         if (nearest.z < point.z - bias && dot(nearest - here, normal) > bias)
             hidden += smoothstep(0.0, 1.0, radius / max(abs(here.z - nearest.z), 1e-6));

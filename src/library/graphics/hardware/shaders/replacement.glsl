@@ -3,5 +3,5 @@
 
 void main() {
     vec4 pixel = texelAt(pixelPosition());
-    result = (taken(pixel) == wanted ? replacement : pixel) / 255.0;
+    result = (toStraight(pixel) == wanted ? replacement : pixel) / 255.0;
 }

@@ -20,7 +20,7 @@ vec4 at(vec2 p, float along) { return pixel0(vec2(p.x, along) + source); }
 #else
 vec4 at(vec2 p, float along) {
     vec4 pixel = pixel0(vec2(along, p.y) + source);
-#ifndef MULTIPLIED
+#ifndef PREMULTIPLIED
     pixel.rgb *= pixel.a;
 #endif
     return pixel;
@@ -30,14 +30,14 @@ vec4 at(vec2 p, float along) {
 void main() {
     vec2 p = pixelPosition();
 #ifdef DOWN
-    float own = p.y;
+    float outputPixel = p.y;
 #else
-    float own = p.x;
+    float outputPixel = p.x;
 #endif
-    float first = pixel1(vec2(own, 0.0)).x;
+    float first = pixel1(vec2(outputPixel, 0.0)).x;
     vec4 sum = vec4(0.0);
     for (int i = 0; i < TAPS; i += 4) {
-        vec4 weights = pixel1(vec2(own, float(i / 4 + 1)));
+        vec4 weights = pixel1(vec2(outputPixel, float(i / 4 + 1)));
         float next = first + float(i);
         sum += weights.x * at(p, next) + weights.y * at(p, next + 1.0) + weights.z * at(p, next + 2.0) +
                weights.w * at(p, next + 3.0);
@@ -49,7 +49,7 @@ void main() {
 #ifndef FLOATS
     sum.rgb = min(sum.rgb, 1.0);
 #endif
-#ifdef MULTIPLIED
+#ifdef PREMULTIPLIED
     sum.rgb *= sum.a;
 #endif
 #endif

@@ -2,4 +2,6 @@
 #define dark constants1[2]
 #define bright constants1[3]
 
-void main() { result = given(luma(taken(texelAt(pixelPosition())).rgb) < threshold ? dark : bright) / 255.0; }
+void main() {
+    result = fromStraight(luma(toStraight(texelAt(pixelPosition())).rgb) < threshold ? dark : bright) / 255.0;
+}

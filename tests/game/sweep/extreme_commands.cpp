@@ -1,4 +1,4 @@
-#include "odd_commands.h"
+#include "extreme_commands.h"
 
 #include <algorithm>
 #include <limits>
@@ -11,21 +11,21 @@
 namespace varn {
 namespace {
 
-constexpr int Most = std::numeric_limits<int>::max(), Least = std::numeric_limits<int>::min();
+constexpr int MaxInt = std::numeric_limits<int>::max(), MinInt = std::numeric_limits<int>::min();
 constexpr int V = 2000001, S = 3000001;  // variables that receive results
 constexpr int K = Keep;
 
-// A command with sensible arguments. Numbers that aren't listed have their default values.
-struct Sensible {
+// A command with typical arguments. Numbers that aren't listed have their default values.
+struct TypicalCommand {
     Code code;
     std::vector<int> numbers;
     std::vector<std::string> texts;
-    int named = 0;     // number of leading arguments that identify the command's target
-    int what = -1;     // index of the argument that selects the operation; -1 means none
-    int lastWhat = 0;  // operations range from `firstWhat` to `lastWhat`
-    int firstWhat = 0;
+    int targetArguments = 0;  // number of leading arguments that identify the command's target
+    int operation = -1;       // index of the argument that selects the operation; -1 means none
+    int lastOperation = 0;    // operations range from `firstOperation` to `lastOperation`
+    int firstOperation = 0;
 };
-const Sensible Table[] = {
+const TypicalCommand Table[] = {
     {Code::DebugText, {}, {"text"}},
     {Code::WatchVariable, {1, V}},
     {Code::WatchPicture, {1, 1}},
@@ -130,12 +130,12 @@ const Sensible Table[] = {
 
 constexpr int LastRouteCommand = int(RouteCode::Height);
 
-EventCommand Make(const Sensible& sensible) {
-    const CommandInfo& info = *FindCommand(sensible.code);
-    std::vector<int> numbers = sensible.numbers;
+EventCommand MakeCommand(const TypicalCommand& typical) {
+    const CommandInfo& info = *FindCommand(typical.code);
+    std::vector<int> numbers = typical.numbers;
     for (size_t i = numbers.size(); i < info.intParameters.count; ++i)
         numbers.push_back(info.intParameters[i].fallback);
-    return Line(0, sensible.code, std::move(numbers), sensible.texts);
+    return Line(0, typical.code, std::move(numbers), typical.texts);
 }
 
 EventCommand MakeRoute(int code, std::vector<int> numbers) {
@@ -146,49 +146,50 @@ EventCommand MakeRoute(int code, std::vector<int> numbers) {
 
 }  // namespace
 
-std::vector<OddCommands> EveryOddCommand() {
-    std::vector<OddCommands> all;
-    for (const Sensible& sensible : Table) {
-        if (sensible.code == Code::Load) continue;  // it would start a replay that keeps playing
-        OddCommands odd{std::string(FindCommand(sensible.code)->name), {}};
-        const EventCommand usual = Make(sensible);
-        const Parameters& parameters = FindCommand(sensible.code)->intParameters;
-        const auto add = [&](EventCommand command, int end, size_t from, size_t to) {
+std::vector<ExtremeCommands> MakeExtremeCommands() {
+    std::vector<ExtremeCommands> all;
+    for (const TypicalCommand& typical : Table) {
+        if (typical.code == Code::Load) continue;  // it would start a replay that keeps playing
+        ExtremeCommands variants{std::string(FindCommand(typical.code)->name), {}};
+        const EventCommand typicalCommand = MakeCommand(typical);
+        const Parameters& parameters = FindCommand(typical.code)->intParameters;
+        const auto add = [&](EventCommand command, int extreme, size_t from, size_t to) {
             for (size_t i = from; i < to; ++i)
-                if (int(i) != sensible.what || to - from == 1)
-                    command.args[i + 1] = end == Most && parameters[i].kind == 'v' ? HoldsMost : end;
-            odd.commands.push_back(std::move(command));
+                if (int(i) != typical.operation || to - from == 1)
+                    command.args[i + 1] = extreme == MaxInt && parameters[i].kind == 'v' ? MaxIntVariable : extreme;
+            variants.commands.push_back(std::move(command));
         };
-        const size_t count = usual.args.size() - 1;
-        for (const int end : {Most, Least}) {
-            for (size_t i = 0; i < count; ++i) add(usual, end, i, i + 1);
-            for (int what = sensible.firstWhat; what <= sensible.lastWhat; ++what) {
-                EventCommand command = usual;
-                if (sensible.what >= 0) command.args[size_t(sensible.what) + 1] = what;
-                add(command, end, size_t(sensible.named), count);
+        const size_t count = typicalCommand.args.size() - 1;
+        for (const int extreme : {MaxInt, MinInt}) {
+            for (size_t i = 0; i < count; ++i) add(typicalCommand, extreme, i, i + 1);
+            for (int operation = typical.firstOperation; operation <= typical.lastOperation; ++operation) {
+                EventCommand command = typicalCommand;
+                if (typical.operation >= 0) command.args[size_t(typical.operation) + 1] = operation;
+                add(command, extreme, size_t(typical.targetArguments), count);
             }
         }
-        all.push_back(std::move(odd));
+        all.push_back(std::move(variants));
     }
-    OddCommands routes{"Route", {}};
+    ExtremeCommands routes{"Route", {}};
     for (int code = 0; code <= LastRouteCommand; ++code)
-        for (const int end : {Most, Least})
-            routes.commands.push_back(MakeRoute(code, {end == Most ? HoldsMost : end, end == Most ? HoldsMost : end}));
+        for (const int extreme : {MaxInt, MinInt})
+            routes.commands.push_back(MakeRoute(
+                code, {extreme == MaxInt ? MaxIntVariable : extreme, extreme == MaxInt ? MaxIntVariable : extreme}));
     all.push_back(std::move(routes));
     return all;
 }
 
 std::vector<EventCommand> EveryCommandWithFile(const std::string& name) {
     std::vector<EventCommand> all;
-    for (const Sensible& sensible : Table) {
-        const Parameters& parameters = FindCommand(sensible.code)->textParameters;
-        for (size_t i = 0; i < sensible.texts.size(); ++i) {
-            const bool isFile = sensible.texts[i].find_first_of("./") != std::string::npos;
+    for (const TypicalCommand& typical : Table) {
+        const Parameters& parameters = FindCommand(typical.code)->textParameters;
+        for (size_t i = 0; i < typical.texts.size(); ++i) {
+            const bool isFile = typical.texts[i].find_first_of("./") != std::string::npos;
             if (parameters[i].kind != 'P' || !isFile) continue;
-            EventCommand command = Make(sensible);
+            EventCommand command = MakeCommand(typical);
             command.texts[i] = name;
-            for (int what = sensible.firstWhat; what <= sensible.lastWhat; ++what) {
-                if (sensible.what >= 0) command.args[size_t(sensible.what) + 1] = what;
+            for (int operation = typical.firstOperation; operation <= typical.lastOperation; ++operation) {
+                if (typical.operation >= 0) command.args[size_t(typical.operation) + 1] = operation;
                 all.push_back(command);
             }
         }
@@ -198,53 +199,55 @@ std::vector<EventCommand> EveryCommandWithFile(const std::string& name) {
 }
 
 std::vector<EventCommand> RandomScript(std::mt19937& random, int length) {
-    const auto upTo = [&](int most) { return std::uniform_int_distribution(0, most)(random); };
-    const auto number = [&](int usual) {
-        const int odd[] = {
-            HoldsMost, Most, Least, K, -1, 0, 1, V, S, 1100000000, 1600005, SystemVariableIds + upTo(143), 4000100};
-        const int kind = upTo(9);
-        return kind < 6 ? usual : kind < 9 ? odd[upTo(int(std::size(odd)) - 1)] : int(random());
+    const auto randomUpTo = [&](int max) { return std::uniform_int_distribution(0, max)(random); };
+    const auto vary = [&](int typicalValue) {
+        const int extremes[] = {
+            MaxIntVariable, MaxInt, MinInt, K, -1, 0, 1, V, S, 1100000000, 1600005, SystemVariableIds + randomUpTo(143),
+            4000100};
+        const int kind = randomUpTo(9);
+        return kind < 6 ? typicalValue : kind < 9 ? extremes[randomUpTo(int(std::size(extremes)) - 1)] : int(random());
     };
-    const auto piece = [&]() -> std::string {  // returns a random fragment of text
+    const auto fragment = [&]() -> std::string {  // returns a random character, code or file name
         constexpr const char* others[] = {"]", ",", "\n", "a", "\u3042", "\\s[1]", "\\v[1]", "Pictures/Mira.png"};
-        if (upTo(1)) return others[upTo(int(std::size(others)) - 1)];
-        const TokenForm& form = TokenForms[upTo(int(std::size(TokenForms)) - 1)];
-        return std::string(form.code) + (form.digits ? std::to_string(number(upTo(99))) + "]" : "");
+        if (randomUpTo(1)) return others[randomUpTo(int(std::size(others)) - 1)];
+        const TokenForm& form = TokenForms[randomUpTo(int(std::size(TokenForms)) - 1)];
+        return std::string(form.code) + (form.digits ? std::to_string(vary(randomUpTo(99))) + "]" : "");
     };
     constexpr Code openers[] = {Code::Loop, Code::If, Code::Switch, Code::Choices},
                    markers[] = {Code::Case, Code::Else, Code::End, Code::End, Code::Break, Code::Continue};
     std::vector<EventCommand> script;
     int indent = 0;
     for (int i = 0; i < length; ++i) {
-        const int kind = upTo(19);
+        const int kind = randomUpTo(19);
         EventCommand command;
         if (kind == 0) {
-            command = Make({openers[upTo(3)], {number(3), number(0), number(0), number(1)}, {"a", "b"}});
+            command = MakeCommand({openers[randomUpTo(3)], {vary(3), vary(0), vary(0), vary(1)}, {"a", "b"}});
             command.indent = uint8_t(indent++);
-            if (command.Code() == Code::Loop && upTo(9)) {  // without a wait, it would use up the whole frame
+            if (command.Code() == Code::Loop && randomUpTo(9)) {  // without a wait, it would use up the whole frame
                 script.push_back(std::move(command));
-                command = Make({Code::Wait, {1}});
+                command = MakeCommand({Code::Wait, {1}});
                 command.indent = uint8_t(indent);
             }
         } else if (kind == 1) {
-            command = Make({markers[upTo(5)], {number(1)}});
+            command = MakeCommand({markers[randomUpTo(5)], {vary(1)}});
             command.indent = uint8_t(indent ? --indent : 0);
             if (command.Code() != Code::End) ++indent;
         } else if (kind == 2) {
-            command = MakeRoute(upTo(LastRouteCommand), {number(1), number(1)});
+            command = MakeRoute(randomUpTo(LastRouteCommand), {vary(1), vary(1)});
             command.indent = uint8_t(indent);
         } else {
-            const Sensible& sensible = Table[size_t(upTo(int(std::size(Table)) - 1))];
-            command = Make(sensible);
-            for (size_t n = 1; n < command.args.size(); ++n) command.args[n] = number(command.args[n]);
-            if (sensible.what >= 0 && upTo(9))
-                command.args[size_t(sensible.what) + 1] =
-                    sensible.firstWhat + upTo(sensible.lastWhat - sensible.firstWhat);
+            const TypicalCommand& typical = Table[size_t(randomUpTo(int(std::size(Table)) - 1))];
+            command = MakeCommand(typical);
+            for (size_t n = 1; n < command.args.size(); ++n) command.args[n] = vary(command.args[n]);
+            if (typical.operation >= 0 && randomUpTo(9))
+                command.args[size_t(typical.operation) + 1] =
+                    typical.firstOperation + randomUpTo(typical.lastOperation - typical.firstOperation);
             command.indent = uint8_t(indent);
         }
         for (std::string& text : command.texts)
-            if (!upTo(3))
-                for (int times = upTo(5); times >= 0; --times) text.insert(size_t(upTo(int(text.size()))), piece());
+            if (!randomUpTo(3))
+                for (int times = randomUpTo(5); times >= 0; --times)
+                    text.insert(size_t(randomUpTo(int(text.size()))), fragment());
         script.push_back(std::move(command));
     }
     return script;
