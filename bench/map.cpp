@@ -3,7 +3,7 @@
 #include <cstdlib>
 
 #include "common.h"
-#include "driver.h"
+#include "gpu.h"
 
 #define GL_GLEXT_PROTOTYPES
 #include <SDL.h>

@@ -2,7 +2,7 @@
 // with plain OpenGL using the same lighting formula. Measures the CPU time of whole frames; a software OpenGL driver is
 // limited to one thread.
 #include "common.h"
-#include "driver.h"
+#include "gpu.h"
 
 #define GL_GLEXT_PROTOTYPES
 #include <SDL.h>

@@ -3,7 +3,7 @@
 #include <cstdlib>
 
 #include "common.h"
-#include "driver.h"
+#include "gpu.h"
 
 #include <imgui.h>
 #include <time.h>

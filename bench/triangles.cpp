@@ -4,7 +4,7 @@
 #include <cstdlib>
 
 #include "common.h"
-#include "driver.h"
+#include "gpu.h"
 
 #include <SDL.h>
 

@@ -161,8 +161,8 @@ TEST_F(SavesWithMedia, LoadingRestoresTheTypefaces) {
     EXPECT_EQ(game.fonts->faces[1], chosen);
 }
 
-// Players keep their saves across program updates. "kept.sav" was written from these values with format version 138 and
-// must never be regenerated: a field added later needs a new version and `Since`.
+// Players keep their saves across program updates. "version_138.sav" was written from these values with format version
+// 138 and must never be regenerated: a field added later needs a new version and `Since`.
 TEST_F(Saves, FromEarlierVersionsKeepTheirValues) {
     // Only the system variables and strings that existed in that version.
     const std::span numbers(SystemVariables().data(), FindSystemVariable(system_id::MouseLockable) + 1);
@@ -191,7 +191,7 @@ TEST_F(Saves, FromEarlierVersionsKeepTheirValues) {
     const VariableId gameVariables[] = {FirstVariable + 3, EventSelfId(1, 9), CommonSelfId(0, 99)};
     for (const VariableId id : gameVariables) Variables(game).Put(id, id / 7);
     ASSERT_TRUE(Save(1));
-    std::filesystem::copy_file(KEPT_SAVE, Path(2));
+    std::filesystem::copy_file(OLD_SAVE, Path(2));
 
     SavedGame *newSave = FindSave(game, 1, "Save/Data"), *oldSave = FindSave(game, 2, "Save/Data");
     ASSERT_TRUE(newSave && oldSave) << reports.Take();

@@ -1,6 +1,6 @@
 // Input latency: how soon a program shows a white square in its top left corner when Enter is pressed, and removes it
 // on release. Each program is observed from outside, as a player sees it, and keys arrive at random times in a frame.
-//   keys GAME_FOLDER
+//   latency GAME_FOLDER
 #include <SDL.h>
 #include <SDL_opengl.h>
 #include <signal.h>

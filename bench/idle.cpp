@@ -1,6 +1,6 @@
 // CPU usage of the whole program while the player is reading: on the title screen, and while a message waits for input.
 // Measured with the software renderer and with OpenGL. Without a GPU, the latter includes the driver's rendering.
-//   quiet GAME_FOLDER
+//   idle GAME_FOLDER
 #include <chrono>
 #include <cstdio>
 #include <ctime>

@@ -2,7 +2,7 @@
 // title screen to the lamp on the pier, with the software renderer; the same on the GPU, with an empty shader cache;
 // and a gallery in which every scene shows 30 large pictures. Each is played three times, identically, and the minimum
 // time of each frame is used, because other load on the machine affects different frames in each run.
-//   walk GAME_FOLDER [PICTURE.png]    writes a plot to PICTURE.png
+//   frame_times GAME_FOLDER [PICTURE.png]    writes a plot to PICTURE.png
 #include <time.h>
 
 #include <algorithm>

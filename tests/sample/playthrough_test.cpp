@@ -1,7 +1,8 @@
 // End-to-end tests in which the whole program plays the sample game, with its real start-up, files and frame loop, only
 // faster. The game is played once with simulated input on OpenGL 3. The replay of that run is then played back with the
-// other renderers, from loose files and from an encrypted archive. Screenshots are saved in walk/ in the build folder.
-// The reference playthrough is stored next to this file: its keys in walk.keys and its final saved state in walk.end.
+// other renderers, from loose files and from an encrypted archive. Screenshots are saved in playthrough/ in the build
+// folder. The reference playthrough is stored next to this file: its keys in playthrough.keys and its final saved state
+// in playthrough.end.
 #include <algorithm>
 #include <cstdlib>
 #include <filesystem>
@@ -108,8 +109,9 @@ protected:
         EXPECT_TRUE(library::SaveTexture(library::BackScreen, ScreenshotFolder + "/" + name + ".png"));
     }
 
-    static inline const std::string ScreenshotFolder = WALK_PICTURES, KeysFile = KEPT_WALK "/walk.keys",
-                                    EndFile = KEPT_WALK "/walk.end";
+    static inline const std::string ScreenshotFolder = SCREENSHOT_FOLDER,
+                                    KeysFile = PLAYTHROUGH_FOLDER "/playthrough.keys",
+                                    EndFile = PLAYTHROUGH_FOLDER "/playthrough.end";
     const support::VirtualScreen screen;
     const support::TemporaryFolder folder;
     const std::string Loose = folder / "loose", Packed = folder / "packed";
@@ -192,11 +194,11 @@ TEST_F(WholeGame, ReplayIsIdenticalWithEveryRendererAndFromAnArchive) {
 }
 
 // However the implementation changes, the reference playthrough must end in the same bytes. Only a bug fix or a change
-// to the save format may alter them, and the commit must say so. Run this test with KEEP_WALK=end to update the final
-// state, or with KEEP_WALK=keys to record the keys again as well.
+// to the save format may alter them, and the commit must say so. Run this test with UPDATE_PLAYTHROUGH=end to update
+// the final state, or with UPDATE_PLAYTHROUGH=keys to record the keys again as well.
 TEST_F(WholeGame, MatchesTheReferencePlaythrough) {
     ASSERT_TRUE(screen.Works());
-    const char* const setting = std::getenv("KEEP_WALK");
+    const char* const setting = std::getenv("UPDATE_PLAYTHROUGH");
     const std::string keep = setting ? setting : "";
     if (keep == "keys") {
         std::ostringstream keys;  // each line has a number of frames and the key held during them

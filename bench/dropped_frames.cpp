@@ -1,6 +1,6 @@
 // Stalls that the player notices: frames dropped by a game's first movie and by writing variables to a save (on a disk
 // where fsync takes 20 ms), and the time from the first frame to the first response to a key.
-//   stops GAME_FOLDER
+//   dropped_frames GAME_FOLDER
 #include <SDL.h>
 #include <dlfcn.h>
 #include <sys/wait.h>
