@@ -22,27 +22,27 @@ namespace {
 using namespace library;
 constexpr int W = 1280, H = 720;
 
-Image noise(const ColorFormat& format) {
+Image MakeNoise(const ColorFormat& format) {
     Image image = MakeImage(W, H, format);
     bench::Random random;
     for (int i = 0; i < H * image.pitch; i++) image.pixels[i] = uint8_t(random() >> 8);
     return image;
 }
-const Image argb = noise(ARGB32), second = noise(ARGB32), rgb = noise(RGB24);
+const Image argb = MakeNoise(ARGB32), second = MakeNoise(ARGB32), rgb = MakeNoise(RGB24);
 Image target = MakeImage(W, H, ARGB32);
 Image large = MakeImage(2 * W, 2 * H, ARGB32), small = MakeImage(W / 2, H / 2, ARGB32);
 const std::vector<uint8_t> yuvFrame(W* H * 3 / 2, 99);
 
-ImageView viewAs(const ColorFormat& format, const ImageView& image) {
+ImageView ViewAs(const ColorFormat& format, const ImageView& image) {
     ImageView view = image;
     view.format = format;
     return view;
 }
-cv::Mat toMat(const ImageView& image) {
+cv::Mat ToMat(const ImageView& image) {
     return {image.height, image.width, CV_8UC4, image.pixels, size_t(image.pitch)};
 }
 
-void add(const char* name, std::function<void()> work) {
+void Add(const char* name, std::function<void()> work) {
     benchmark::RegisterBenchmark(name,
                                  [work](benchmark::State& state) {
                                      work();
@@ -53,86 +53,86 @@ void add(const char* name, std::function<void()> work) {
         ->UseRealTime();
 }
 
-void addFilter(const std::string& name, const ImageFilter& filter, int divisor = 1) {
+void AddFilter(const std::string& name, const ImageFilter& filter, int divisor = 1) {
     ImageView result = target;
     result.width /= divisor, result.height /= divisor, result.pitch /= divisor;
-    add((name + "/own").c_str(), [=]() mutable { (void)FilterImage(argb, result, filter); });
+    Add((name + "/own").c_str(), [=]() mutable { (void)FilterImage(argb, result, filter); });
 }
-void addBlend(const std::string& name, BlendType type) {
-    add((name + "/own").c_str(), [type] { (void)FilterImage(target, target, BlendOver{type}, &second); });
+void AddBlend(const std::string& name, BlendType type) {
+    Add((name + "/own").c_str(), [type] { (void)FilterImage(target, target, BlendOver{type}, &second); });
 }
 
 // ---- peers ----
 
-pixman_image_t* pixmanImage(const ImageView& image) {
+pixman_image_t* PixmanImage(const ImageView& image) {
     return pixman_image_create_bits(PIXMAN_a8r8g8b8, image.width, image.height,
                                     reinterpret_cast<uint32_t*>(image.pixels), image.pitch);
 }
-void addPixman(const std::string& name, pixman_op_t operation) {
-    static pixman_image_t *source = pixmanImage(second), *result = pixmanImage(target);
-    add((name + "/pixman").c_str(),
+void AddPixman(const std::string& name, pixman_op_t operation) {
+    static pixman_image_t *source = PixmanImage(second), *result = PixmanImage(target);
+    Add((name + "/pixman").c_str(),
         [operation] { pixman_image_composite32(operation, source, nullptr, result, 0, 0, 0, 0, 0, 0, W, H); });
 }
 
-void addScales(const std::string& name, const ImageView& result, const ImageFilter& filter, int openCV, int swscale) {
+void AddScales(const std::string& name, const ImageView& result, const ImageFilter& filter, int openCV, int swscale) {
     const auto to = std::make_shared<ImageView>(result);
-    add((name + "/OpenCV").c_str(), [=] {
-        cv::Mat scaled = toMat(*to);
-        cv::resize(toMat(argb), scaled, scaled.size(), 0, 0, openCV);
+    Add((name + "/OpenCV").c_str(), [=] {
+        cv::Mat scaled = ToMat(*to);
+        cv::resize(ToMat(argb), scaled, scaled.size(), 0, 0, openCV);
     });
-    add((name + "/swscale").c_str(), [=, context = (SwsContext*)nullptr]() mutable {
+    Add((name + "/swscale").c_str(), [=, context = (SwsContext*)nullptr]() mutable {
         if (!context)
             context = sws_getContext(W, H, AV_PIX_FMT_BGRA, to->width, to->height, AV_PIX_FMT_BGRA, swscale, nullptr,
                                      nullptr, nullptr);
         const uint8_t* from[] = {argb.pixels};
         sws_scale(context, from, &argb.pitch, 0, H, &to->pixels, &to->pitch);
     });
-    add((name + "/own").c_str(), [=] { (void)FilterImage(argb, *to, filter); });
+    Add((name + "/own").c_str(), [=] { (void)FilterImage(argb, *to, filter); });
 }
 
 }  // namespace
 
 int main(int argc, char** argv) {
     const auto copy = [] { std::memcpy(target.pixels, argb.pixels, size_t(W) * H * 4); };
-    add("32-bit, swap red and blue/memcpy", copy);
-    add("32-bit, swap red and blue/libyuv", [] { libyuv::ARGBToABGR(argb.pixels, W * 4, target.pixels, W * 4, W, H); });
-    add("32-bit, swap red and blue/own", [] {
-        ImageView reversed = viewAs(ABGR32, target);
+    Add("32-bit, swap red and blue/memcpy", copy);
+    Add("32-bit, swap red and blue/libyuv", [] { libyuv::ARGBToABGR(argb.pixels, W * 4, target.pixels, W * 4, W, H); });
+    Add("32-bit, swap red and blue/own", [] {
+        ImageView reversed = ViewAs(ABGR32, target);
         CopyImage(argb, reversed);
     });
-    add("32-bit, add alpha/memcpy", copy);
-    add("32-bit, add alpha/own", [] { CopyImage(viewAs(XRGB32, argb), target); });
-    add("24-bit to 32-bit/memcpy", copy);
-    add("24-bit to 32-bit/libyuv", [] { libyuv::RGB24ToARGB(rgb.pixels, W * 3, target.pixels, W * 4, W, H); });
-    add("24-bit to 32-bit/own", [] { CopyImage(rgb, target); });
+    Add("32-bit, add alpha/memcpy", copy);
+    Add("32-bit, add alpha/own", [] { CopyImage(ViewAs(XRGB32, argb), target); });
+    Add("24-bit to 32-bit/memcpy", copy);
+    Add("24-bit to 32-bit/libyuv", [] { libyuv::RGB24ToARGB(rgb.pixels, W * 3, target.pixels, W * 4, W, H); });
+    Add("24-bit to 32-bit/own", [] { CopyImage(rgb, target); });
 
     const uint8_t *y = yuvFrame.data(), *u = y + W * H, *v = u + W * H / 4;
-    add("YuvToRgb/libyuv", [=] { libyuv::I420ToARGB(y, W, u, W / 2, v, W / 2, target.pixels, W * 4, W, H); });
-    add("YuvToRgb/own", [=] {
+    Add("YuvToRgb/libyuv", [=] { libyuv::I420ToARGB(y, W, u, W / 2, v, W / 2, target.pixels, W * 4, W, H); });
+    Add("YuvToRgb/own", [=] {
         ConvertYuv({.width = W, .height = H, .y = {y, W}, .u = {u, W / 2}, .v = {v, W / 2}}, target);
     });
 
-    add("Invert/OpenCV", [] { cv::bitwise_not(toMat(argb), toMat(target)); });
-    addFilter("Invert", Invert{});
-    add("Level/OpenCV",
-        [table = cv::Mat(1, 256, CV_8UC1, cv::Scalar(7))] { cv::LUT(toMat(argb), table, toMat(target)); });
-    addFilter("Level", Level{.minimum = 10, .maximum = 200, .gamma = 120});
+    Add("Invert/OpenCV", [] { cv::bitwise_not(ToMat(argb), ToMat(target)); });
+    AddFilter("Invert", Invert{});
+    Add("Level/OpenCV",
+        [table = cv::Mat(1, 256, CV_8UC1, cv::Scalar(7))] { cv::LUT(ToMat(argb), table, ToMat(target)); });
+    AddFilter("Level", Level{.minimum = 10, .maximum = 200, .gamma = 120});
 
     const uint8_t *from = argb.pixels, *over = second.pixels;
     uint8_t* to = target.pixels;
-    add("Multiple/libyuv", [=] { libyuv::ARGBMultiply(to, W * 4, over, W * 4, to, W * 4, W, H); });
-    add("Multiple/OpenCV", [] { cv::multiply(toMat(target), toMat(second), toMat(target), 1 / 255.); });
-    addPixman("Multiple", PIXMAN_OP_MULTIPLY);
-    addBlend("Multiple", BlendType::Multiply);
-    add("Add/libyuv", [=] { libyuv::ARGBAdd(to, W * 4, over, W * 4, to, W * 4, W, H); });
-    add("Add/OpenCV", [] { cv::add(toMat(target), toMat(second), toMat(target)); });
-    addPixman("Add", PIXMAN_OP_ADD);
-    addBlend("Add", BlendType::Add);
-    add("Normal/libyuv", [=] { libyuv::ARGBBlend(over, W * 4, to, W * 4, to, W * 4, W, H); });
-    add("Normal/OpenCV, constant alpha",
-        [] { cv::addWeighted(toMat(target), .4, toMat(second), .6, 0, toMat(target)); });
-    addPixman("Normal", PIXMAN_OP_OVER);
-    addBlend("Normal", BlendType::Normal);
+    Add("Multiple/libyuv", [=] { libyuv::ARGBMultiply(to, W * 4, over, W * 4, to, W * 4, W, H); });
+    Add("Multiple/OpenCV", [] { cv::multiply(ToMat(target), ToMat(second), ToMat(target), 1 / 255.); });
+    AddPixman("Multiple", PIXMAN_OP_MULTIPLY);
+    AddBlend("Multiple", BlendType::Multiply);
+    Add("Add/libyuv", [=] { libyuv::ARGBAdd(to, W * 4, over, W * 4, to, W * 4, W, H); });
+    Add("Add/OpenCV", [] { cv::add(ToMat(target), ToMat(second), ToMat(target)); });
+    AddPixman("Add", PIXMAN_OP_ADD);
+    AddBlend("Add", BlendType::Add);
+    Add("Normal/libyuv", [=] { libyuv::ARGBBlend(over, W * 4, to, W * 4, to, W * 4, W, H); });
+    Add("Normal/OpenCV, constant alpha",
+        [] { cv::addWeighted(ToMat(target), .4, ToMat(second), .6, 0, ToMat(target)); });
+    AddPixman("Normal", PIXMAN_OP_OVER);
+    AddBlend("Normal", BlendType::Normal);
     const struct {
         const char* name;
         pixman_op_t operation;
@@ -144,48 +144,48 @@ int main(int argc, char** argv) {
                   {"SoftLight", PIXMAN_OP_SOFT_LIGHT, BlendType::SoftLight},
                   {"Exclusion", PIXMAN_OP_EXCLUSION, BlendType::Exclusion}};
     for (const auto& blend : blends) {
-        addPixman(blend.name, blend.operation);
-        addBlend(blend.name, blend.type);
+        AddPixman(blend.name, blend.operation);
+        AddBlend(blend.name, blend.type);
     }
 
-    add("Mono/libyuv", [=] { libyuv::ARGBGrayTo(from, W * 4, to, W * 4, W, H); });
-    addFilter("Mono", Mono{});
-    add("PremultipliedAlpha/libyuv", [=] { libyuv::ARGBAttenuate(from, W * 4, to, W * 4, W, H); });
-    addFilter("PremultipliedAlpha", PremultipliedAlpha{});
-    add("InterpolatedAlpha/libyuv", [=] { libyuv::ARGBUnattenuate(from, W * 4, to, W * 4, W, H); });
-    addFilter("InterpolatedAlpha", InterpolatedAlpha{});
+    Add("Mono/libyuv", [=] { libyuv::ARGBGrayTo(from, W * 4, to, W * 4, W, H); });
+    AddFilter("Mono", Mono{});
+    Add("PremultipliedAlpha/libyuv", [=] { libyuv::ARGBAttenuate(from, W * 4, to, W * 4, W, H); });
+    AddFilter("PremultipliedAlpha", PremultipliedAlpha{});
+    Add("InterpolatedAlpha/libyuv", [=] { libyuv::ARGBUnattenuate(from, W * 4, to, W * 4, W, H); });
+    AddFilter("InterpolatedAlpha", InterpolatedAlpha{});
 
     for (const int divisor : {2, 4, 8}) {
         const std::string name = "DownScale " + std::to_string(divisor);
         const int width = W / divisor, height = H / divisor;
         if (divisor < 8)  // at 8, libyuv samples only four pixels of each block
-            add((name + "/libyuv").c_str(),
+            Add((name + "/libyuv").c_str(),
                 [=] { libyuv::ARGBScale(from, W * 4, W, H, to, width * 4, width, height, libyuv::kFilterBox); });
-        add((name + "/OpenCV").c_str(), [=] {
+        Add((name + "/OpenCV").c_str(), [=] {
             cv::Mat smaller(height, width, CV_8UC4, to);
-            cv::resize(toMat(argb), smaller, smaller.size(), 0, 0, cv::INTER_AREA);
+            cv::resize(ToMat(argb), smaller, smaller.size(), 0, 0, cv::INTER_AREA);
         });
-        addFilter(name, DownScale{divisor}, divisor);
+        AddFilter(name, DownScale{divisor}, divisor);
     }
     for (const ImageView& result : {ImageView(large), ImageView(small)}) {
         const std::string name = result.width > W ? ", double size" : ", half size";
         const Size size = {result.width, result.height};
-        addScales("Bicubic" + name, result, Bicubic{size}, cv::INTER_CUBIC, SWS_BICUBIC);
-        addScales("Lanczos3" + name, result, Lanczos3{size}, cv::INTER_LANCZOS4, SWS_LANCZOS);
+        AddScales("Bicubic" + name, result, Bicubic{size}, cv::INTER_CUBIC, SWS_BICUBIC);
+        AddScales("Lanczos3" + name, result, Lanczos3{size}, cv::INTER_LANCZOS4, SWS_LANCZOS);
     }
 
-    add("Hsb/OpenCV, HLS round trip only", [hsl = cv::Mat(), roundTripped = cv::Mat()]() mutable {
-        cv::cvtColor(toMat(argb), hsl, cv::COLOR_BGR2HLS);
+    Add("Hsb/OpenCV, HLS round trip only", [hsl = cv::Mat(), roundTripped = cv::Mat()]() mutable {
+        cv::cvtColor(ToMat(argb), hsl, cv::COLOR_BGR2HLS);
         cv::cvtColor(hsl, roundTripped, cv::COLOR_HLS2BGR);
     });
-    addFilter("Hsb", Hsb{.hue = 30, .saturation = 20, .brightness = 10});
+    AddFilter("Hsb", Hsb{.hue = 30, .saturation = 20, .brightness = 10});
     for (int pixelWidth : {8, 16, 32}) {
         const std::string name = "Gauss " + std::to_string(pixelWidth);
         const int taps = 4 * (pixelWidth / 2 - 1) + 1;
-        add((name + "/OpenCV").c_str(), [taps] {
-            cv::GaussianBlur(toMat(argb), toMat(target), {taps, taps}, 3, 3, cv::BORDER_REPLICATE);
+        Add((name + "/OpenCV").c_str(), [taps] {
+            cv::GaussianBlur(ToMat(argb), ToMat(target), {taps, taps}, 3, 3, cv::BORDER_REPLICATE);
         });
-        addFilter(name, Gauss{pixelWidth, 800});
+        AddFilter(name, Gauss{pixelWidth, 800});
     }
     return bench::RunBenchmarks(argc, argv);
 }

@@ -32,7 +32,7 @@ struct Sphere {
     std::vector<library::Vertex3D> vertices;
     std::vector<uint32_t> indices;
 };
-Sphere makeSphere(int rings) {
+Sphere MakeSphere(int rings) {
     Sphere sphere;
     const int segments = rings * 2;
     for (int ring = 0; ring <= rings; ++ring)
@@ -54,7 +54,7 @@ struct Thing {
     double size;
     library::ColorF color;
 };
-std::vector<Thing> makeThings(int count, double size) {
+std::vector<Thing> MakeThings(int count, double size) {
     bench::Random random;
     const auto fraction = [&random] { return double(random() % 1000) / 1000; };
     std::vector<Thing> things;
@@ -67,7 +67,7 @@ std::vector<Thing> makeThings(int count, double size) {
 
 struct Painter {
     virtual ~Painter() = default;
-    virtual void drawFrame() = 0;
+    virtual void DrawFrame() = 0;
 };
 
 struct PlainGl : Painter {
@@ -113,7 +113,7 @@ struct PlainGl : Painter {
         transformUniform = glGetUniformLocation(program, "transform"),
         colorUniform = glGetUniformLocation(program, "color");
 
-        const Sphere sphere = makeSphere(rings);
+        const Sphere sphere = MakeSphere(rings);
         std::vector<library::Vector> vertexData;
         for (const auto& vertex : sphere.vertices)
             vertexData.insert(vertexData.end(), {vertex.position, vertex.normal});
@@ -137,7 +137,7 @@ struct PlainGl : Painter {
         glEnable(GL_DEPTH_TEST), glEnable(GL_CULL_FACE), glFrontFace(GL_CW);
     }
     ~PlainGl() override { SDL_GL_DeleteContext(context), SDL_DestroyWindow(window); }
-    void drawFrame() override {
+    void DrawFrame() override {
         glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
         const auto transformOf = [](const Thing& t) {
             const float size = float(t.size);
@@ -167,7 +167,7 @@ struct Own : Painter {
     std::vector<library::Matrix4D> instances;
     Own(int rings, const std::vector<Thing>& things, bool instanced) {
         library::StartModels();
-        Sphere sphere = makeSphere(rings);
+        Sphere sphere = MakeSphere(rings);
         const library::Material material = {.specular = {.5f, .5f, .5f, 1}, .power = SpecularPower};
         const int base = *library::MakeModelBase(
             {.frames = {{}},
@@ -186,7 +186,7 @@ struct Own : Painter {
         }
     }
     ~Own() override { library::EndModels(); }
-    void drawFrame() override {
+    void DrawFrame() override {
         library::ClearScreen();
         if (!instances.empty()) library::LookupHandle<library::Model>(models[0])->instances = instances;
         for (const int model : models) library::DrawModel(model);
@@ -195,33 +195,33 @@ struct Own : Painter {
     }
 };
 
-double cpuNow() {
+double CpuNow() {
     timespec t;
     clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &t);
     return double(t.tv_sec) + double(t.tv_nsec) * 1e-9;
 }
 
 template <class P>
-void measure(benchmark::State& state, int rings, int count, double size, bool instanced) {
-    P painter(rings, makeThings(count, size), instanced);
-    for (int i = 0; i < 3; ++i) painter.drawFrame();
+void Measure(benchmark::State& state, int rings, int count, double size, bool instanced) {
+    P painter(rings, MakeThings(count, size), instanced);
+    for (int i = 0; i < 3; ++i) painter.DrawFrame();
     for (auto _ : state) {
-        const double start = cpuNow();
-        painter.drawFrame();
-        state.SetIterationTime(cpuNow() - start);
+        const double start = CpuNow();
+        painter.DrawFrame();
+        state.SetIterationTime(CpuNow() - start);
     }
     bench::SetRate(state, "frames/s", 1);
 }
 
-void add(const std::string& workload, int rings, int count, double size, bool instanced = false) {
-    benchmark::RegisterBenchmark((workload + "/plain GL").c_str(), measure<PlainGl>, rings, count, size, instanced)
+void Add(const std::string& workload, int rings, int count, double size, bool instanced = false) {
+    benchmark::RegisterBenchmark((workload + "/plain GL").c_str(), Measure<PlainGl>, rings, count, size, instanced)
         ->UseManualTime();
-    benchmark::RegisterBenchmark((workload + "/own").c_str(), measure<Own>, rings, count, size, instanced)
+    benchmark::RegisterBenchmark((workload + "/own").c_str(), Measure<Own>, rings, count, size, instanced)
         ->UseManualTime();
 }
 
 // Measures recomputing a model's frame transforms and materials. Nothing is visible.
-void pose(benchmark::State& state) {
+void Pose(benchmark::State& state) {
     Own painter(4, {}, false);
     library::ModelBase base = {.materials = {{}}};
     for (int i = 0; i < 1000; ++i) base.frames.push_back({.parent = i % 10 - 1 < 0 ? -1 : i - 1});
@@ -237,9 +237,9 @@ int main(int argc, char** argv) {
     setenv("LP_NUM_THREADS", "0", 1);
     KeepFreedMemory();
     if (SDL_Init(SDL_INIT_VIDEO)) return std::fprintf(stderr, "%s\n", SDL_GetError()), 1;
-    add("2000 small meshes", 4, 2000, 10);
-    add("200 large meshes", 32, 200, 40);
-    add("10000 copies of a small mesh", 4, 10000, 4, true);
-    benchmark::RegisterBenchmark("pose 1000 frames and 200 meshes/own", pose);
+    Add("2000 small meshes", 4, 2000, 10);
+    Add("200 large meshes", 32, 200, 40);
+    Add("10000 copies of a small mesh", 4, 10000, 4, true);
+    benchmark::RegisterBenchmark("pose 1000 frames and 200 meshes/own", Pose);
     return bench::RunBenchmarks(argc, argv);
 }

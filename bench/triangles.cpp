@@ -20,7 +20,7 @@ namespace {
 constexpr int W = 1280, H = 720, Size = 32, Count = 20000;
 
 template <class Vertex>
-std::vector<Vertex> makeVertices(auto makeVertex) {
+std::vector<Vertex> MakeVertices(auto makeVertex) {
     bench::Random random;
     std::vector<Vertex> vertices;
     for (int i = 0; i < Count; ++i) {
@@ -34,7 +34,7 @@ std::vector<Vertex> makeVertices(auto makeVertex) {
 struct Sdl {
     SDL_Window* window = SDL_CreateWindow("sdl", 0, 0, W, H, SDL_WINDOW_OPENGL);
     SDL_Renderer* renderer;
-    const std::vector<SDL_Vertex> vertices = makeVertices<SDL_Vertex>([](float x, float y, uint32_t color) {
+    const std::vector<SDL_Vertex> vertices = MakeVertices<SDL_Vertex>([](float x, float y, uint32_t color) {
         return SDL_Vertex{{x, y}, {Uint8(color), Uint8(color >> 8), Uint8(color >> 16), Uint8(color >> 24)}, {}};
     });
     Sdl() {
@@ -43,24 +43,24 @@ struct Sdl {
         SDL_SetRenderDrawBlendMode(renderer, SDL_BLENDMODE_BLEND);
     }
     ~Sdl() { SDL_DestroyRenderer(renderer), SDL_DestroyWindow(window); }
-    void draw(bool clipped) {
+    void Draw(bool clipped) {
         ClipToOnePixel(clipped);  // SDL's clipping doesn't apply to the clear
         SDL_RenderClear(renderer);
         SDL_RenderGeometry(renderer, nullptr, vertices.data(), int(vertices.size()), nullptr, 0);
         SDL_RenderFlush(renderer);
     }
-    void present() { SDL_RenderPresent(renderer); }
+    void Present() { SDL_RenderPresent(renderer); }
 };
 
 struct Own {
     const RenderWindow window{{W, H}};
     const std::vector<library::ScreenVertex> vertices =
-        makeVertices<library::ScreenVertex>([](float x, float y, uint32_t color) {
+        MakeVertices<library::ScreenVertex>([](float x, float y, uint32_t color) {
             return library::ScreenVertex{
                 {x, y}, {}, {uint8_t(color), uint8_t(color >> 8), uint8_t(color >> 16), uint8_t(color >> 24)}};
         });
     int frame = 0;
-    void draw(bool clipped) {
+    void Draw(bool clipped) {
         ClipToOnePixel(clipped);
         library::ClearScreen();
         // Make each frame different, because identical frames are skipped.
@@ -68,15 +68,15 @@ struct Own {
         library::DrawVertices(0, vertices);
         library::hardware::Flush();
     }
-    void present() { library::PresentFrame(); }
+    void Present() { library::PresentFrame(); }
 };
 
 template <class Painter>
-void measure(benchmark::State& state, bool clipped) {
+void Measure(benchmark::State& state, bool clipped) {
     const auto painter = std::make_unique<Painter>();
     const auto frame = [&] {
-        painter->draw(clipped);
-        clipped ? glFinish() : painter->present();
+        painter->Draw(clipped);
+        clipped ? glFinish() : painter->Present();
     };
     for (int i = 0; i < 3; ++i) frame();
     for (auto _ : state) frame();
@@ -90,8 +90,8 @@ int main(int argc, char** argv) {
     if (SDL_Init(SDL_INIT_VIDEO)) return std::fprintf(stderr, "%s\n", SDL_GetError()), 1;
     for (const bool clipped : {true, false}) {
         const std::string workload = clipped ? "triangles, submission/" : "triangles, whole frame/";
-        benchmark::RegisterBenchmark((workload + "SDL2 renderer").c_str(), measure<Sdl>, clipped)->UseRealTime();
-        benchmark::RegisterBenchmark((workload + "own").c_str(), measure<Own>, clipped)->UseRealTime();
+        benchmark::RegisterBenchmark((workload + "SDL2 renderer").c_str(), Measure<Sdl>, clipped)->UseRealTime();
+        benchmark::RegisterBenchmark((workload + "own").c_str(), Measure<Own>, clipped)->UseRealTime();
     }
     return bench::RunBenchmarks(argc, argv);
 }
