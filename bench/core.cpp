@@ -1,4 +1,5 @@
 // Handle lookup, file reading and background loading: costs that underlie the rest of the library.
+#include "clock.h"
 #include "common.h"
 
 #include <cstdlib>
@@ -104,13 +105,6 @@ struct LargeImages {
     }
 };
 
-// Returns this thread's CPU time in milliseconds, which is unaffected by other load.
-double ThreadCpuTime() {
-    timespec time;
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
-    return double(time.tv_sec) * 1e3 + double(time.tv_nsec) / 1e6;
-}
-
 void LoadLargeImages(benchmark::State& state, bool inBackground) {
     const bench::AllCores cores;
     static const LargeImages images;
@@ -123,11 +117,11 @@ void LoadLargeImages(benchmark::State& state, bool inBackground) {
             images.Load();
         }
         for (int64_t lastPresent = platform::NowNanoseconds(), presentAt = lastPresent; CountLoads();) {
-            const double cpuTimeBefore = ThreadCpuTime();
+            const double cpuTimeBefore = bench::ThreadCpuTime();
             PumpMessages();
             ClearScreen();
             DrawBox({0, 0, 640 - CountLoads() * 3, 20}, {255, 255, 255});
-            maxCpuTime = std::max(maxCpuTime, ThreadCpuTime() - cpuTimeBefore);
+            maxCpuTime = std::max(maxCpuTime, (bench::ThreadCpuTime() - cpuTimeBefore) * 1e3);
             platform::SleepUntil(presentAt = std::max(presentAt + 1'000'000'000 / 60, platform::NowNanoseconds()));
             PresentFrame();
             const int64_t now = platform::NowNanoseconds();

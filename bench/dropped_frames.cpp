@@ -12,6 +12,7 @@
 #include <cstdlib>
 #include <thread>
 
+#include "clock.h"
 #include "common.h"
 #include "game/data/script_writer.h"
 #include "game/presentation/pictures.h"
@@ -21,23 +22,20 @@
 namespace {
 
 using namespace varn;
-using Clock = std::chrono::steady_clock;
-using Milliseconds = std::chrono::duration<double, std::milli>;
 
-Clock::time_point firstPresent, lastPresent;  // when the first and the latest frame were presented
+double firstPresent = 0, lastPresent = 0;  // when the first and the latest frame were presented (bench::WallTime)
 
 constexpr int IdleFrames = 60;  // before the measured action, during which the game may preload
 
 // Returns the number of frames dropped while the game was stalled.
 double CountDroppedFrames(const bench::GameCopy& game) {
-    constexpr double framePeriod = 1000 / 60.0;
+    constexpr double framePeriod = 1 / 60.0;
     int frames = 0, droppedFrames = 0;
-    Clock::time_point previousPoll;
+    double previousPoll = 0;
     game.Play([&](Game& runningGame) {
-        const auto now = Clock::now();
+        const double now = bench::WallTime();
         // Input is polled as late as recent frame times allow, so two polls can be almost two frames apart.
-        if (++frames > IdleFrames / 2)
-            droppedFrames += std::max(int(Milliseconds(now - previousPoll).count() / framePeriod + 0.1) - 1, 0);
+        if (++frames > IdleFrames / 2) droppedFrames += std::max(int((now - previousPoll) / framePeriod + 0.1) - 1, 0);
         previousPoll = now;
         if (frames > 3 * IdleFrames) runningGame.now.outcome = Outcome::Quit;
         return InputDevices{.active = true};
@@ -74,7 +72,7 @@ double MeasureFirstKeyResponse(const char* sample) {
         InputDevices devices = {.active = true};
         devices.keys[Key::Enter] = true;
         if (!runningGame.state.pictures->Find(1)) return devices;
-        time = Milliseconds(lastPresent - firstPresent).count();
+        time = (lastPresent - firstPresent) * 1e3;
         runningGame.now.outcome = Outcome::Quit;
         return devices;
     });
@@ -106,8 +104,8 @@ double MeasureInNewProcesses(double (*measure)(const char*), const char* sample)
 template <class... Arguments>
 int PresentAndRecordTime(const char* function, Arguments... arguments) {
     const int result = reinterpret_cast<int (*)(Arguments...)>(dlsym(RTLD_NEXT, function))(arguments...);
-    lastPresent = Clock::now();
-    if (firstPresent == Clock::time_point()) firstPresent = lastPresent;
+    lastPresent = bench::WallTime();
+    if (!firstPresent) firstPresent = lastPresent;
     return result;
 }
 

@@ -1,15 +1,14 @@
 // An LD_PRELOAD library that prints the time at which a program presents its first frame, then exits the program.
 #include <SDL.h>
 #include <dlfcn.h>
-#include <time.h>
 #include <unistd.h>
 
 #include <cstdio>
 
+#include "clock.h"
+
 static void PrintTimeAndExit() {
-    timespec t;
-    clock_gettime(CLOCK_MONOTONIC, &t);
-    std::printf("startup-mark first-frame %lld\n", t.tv_sec * 1000000000LL + t.tv_nsec);
+    std::printf("startup-mark first-frame %.0f\n", bench::WallTime() * 1e9);
     std::fflush(stdout);
     _exit(0);  // skips driver shutdown, which is not part of start-up
 }

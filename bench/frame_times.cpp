@@ -3,8 +3,6 @@
 // and a gallery in which every scene shows 30 large pictures. Each is played three times, identically, and the minimum
 // time of each frame is used, because other load on the machine affects different frames in each run.
 //   frame_times GAME_FOLDER [PICTURE.png]    writes a plot to PICTURE.png
-#include <time.h>
-
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
@@ -12,6 +10,7 @@
 #include <thread>
 #include <vector>
 
+#include "clock.h"
 #include "common.h"
 #include "games.h"
 #include "library/font/font.h"
@@ -28,21 +27,13 @@ namespace {
 
 using namespace varn;
 
-// A point in wall-clock and CPU time, in milliseconds. Since() returns the smaller of the two differences, which
-// excludes both the time that other programs used the core and the work this one did while waiting for the window.
 struct Instant {
-    explicit Instant(clockid_t cpuClock) : cpuTime(Read(cpuClock)) {}
+    double wallTime, cpuTime;  // in seconds
 
-    double wallTime = Read(CLOCK_MONOTONIC), cpuTime;
-    float Since(const Instant& before) const {
-        return float(std::min(wallTime - before.wallTime, cpuTime - before.cpuTime));
-    }
-
-private:
-    static double Read(clockid_t which) {
-        timespec t;
-        clock_gettime(which, &t);
-        return double(t.tv_sec) * 1e3 + double(t.tv_nsec) * 1e-6;
+    // Returns the smaller of the two differences. It excludes both the time that other programs used the core and the
+    // work this one did while waiting for the window.
+    float MillisecondsSince(const Instant& before) const {
+        return float(std::min(wallTime - before.wallTime, cpuTime - before.cpuTime) * 1e3);
     }
 };
 
@@ -54,7 +45,7 @@ struct Scenario {
     std::vector<size_t> mapChanges = {};  // frames in which a map was entered
 
     // Measures the whole process, or with OpenGL only the game thread, since a GPU would do the driver threads' work.
-    Instant Now() const { return Instant(onGpu ? CLOCK_THREAD_CPUTIME_ID : CLOCK_PROCESS_CPUTIME_ID); }
+    Instant Now() const { return {bench::WallTime(), onGpu ? bench::ThreadCpuTime() : bench::ProcessCpuTime()}; }
     void Add(size_t frame, float time) {
         if (frame == frameTimes.size()) frameTimes.push_back(time);
         frameTimes[frame] = std::min(frameTimes[frame], time);
@@ -69,7 +60,7 @@ public:
     void EndFrame(const Game& game) {
         if (map >= 0) {
             if (frames == scenario.frameTimes.size() && game.state.map.id != map) scenario.mapChanges.push_back(frames);
-            scenario.Add(frames++, scenario.Now().Since(before));
+            scenario.Add(frames++, scenario.Now().MillisecondsSince(before));
         }
         map = game.state.map.id;
         next = std::max(next + std::chrono::microseconds(16667), std::chrono::steady_clock::now());

@@ -1,12 +1,11 @@
 // CPU usage of the whole program while the player is reading: on the title screen, and while a message waits for input.
 // Measured with the software renderer and with OpenGL. Without a GPU, the latter includes the driver's rendering.
 //   idle GAME_FOLDER
-#include <chrono>
 #include <cstdio>
-#include <ctime>
 #include <optional>
 #include <vector>
 
+#include "clock.h"
 #include "game/state/game.h"
 #include "games.h"
 #include "platform/system.h"
@@ -22,11 +21,10 @@ public:
 
     // Counts a frame. When the measurement is complete, prints the result and returns false.
     bool ContinueMeasuring(const char* label) {
-        if (frames == StartFrame) startTime = std::chrono::steady_clock::now(), startCpuTime = std::clock();
+        if (frames == StartFrame) startTime = bench::WallTime(), startCpuTime = bench::ProcessCpuTime();
         if (frames++ < EndFrame) return true;
-        const std::chrono::duration<double> time = std::chrono::steady_clock::now() - startTime;
-        std::printf("%-32s %5.2f %% of one core\n", label,
-                    100 * double(std::clock() - startCpuTime) / CLOCKS_PER_SEC / time.count());
+        const double cpuTime = bench::ProcessCpuTime() - startCpuTime, time = bench::WallTime() - startTime;
+        std::printf("%-32s %5.2f %% of one core\n", label, 100 * cpuTime / time);
         std::fflush(stdout);
         frames = 0;
         return false;
@@ -34,8 +32,7 @@ public:
 
 private:
     int frames = 0;
-    std::chrono::steady_clock::time_point startTime;
-    std::clock_t startCpuTime = 0;
+    double startTime = 0, startCpuTime = 0;
 };
 
 int Play(const char* folder, bool inSoftware) {

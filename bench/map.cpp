@@ -2,13 +2,13 @@
 // share of one core used at 60 fps. Drawing is clipped to one pixel, so the driver fills nothing.
 #include <cstdlib>
 
+#include "clock.h"
 #include "common.h"
 #include "gpu.h"
 
 #define GL_GLEXT_PROTOTYPES
 #include <SDL.h>
 #include <SDL_opengl.h>
-#include <time.h>
 
 #include <memory>
 
@@ -136,21 +136,15 @@ struct Sdl {
     }
 };
 
-double CpuNow() {
-    timespec time;
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
-    return double(time.tv_sec) * 1e9 + double(time.tv_nsec);
-}
-
 template <class Frame>
 void Measure(benchmark::State& state, Frame frame) {
     for (int i = 0; i < 30; ++i) frame();
-    const double start = CpuNow();
+    const double start = bench::ThreadCpuTime();
     for (auto _ : state) frame();
-    const double timePerFrame = (CpuNow() - start) / double(state.iterations());
+    const double timePerFrame = (bench::ThreadCpuTime() - start) / double(state.iterations());
     bench::SetRate(state, "frames/s", 1);
-    state.counters["us per frame"] = timePerFrame / 1000;
-    state.counters["% of a core"] = timePerFrame * 60 / 1e7;
+    state.counters["us per frame"] = timePerFrame * 1e6;
+    state.counters["% of a core"] = timePerFrame * 60 * 100;
 }
 
 void Add(const char* name, void (*frame)(World&)) {

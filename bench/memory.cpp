@@ -5,13 +5,13 @@
 #include <array>
 #include <cstdio>
 #include <cstdlib>
-#include <ctime>
 #include <filesystem>
 #include <fstream>
 #include <optional>
 #include <sstream>
 #include <string>
 
+#include "clock.h"
 #include "common.h"
 #include "games.h"
 #include "library/core/handles.h"
@@ -59,9 +59,9 @@ int CountHandles() {
 // A histogram of frame times. Uses CPU time, so that other load on the machine has little effect.
 class FrameTimes {
 public:
-    void Begin() { start = std::clock(); }
+    void Begin() { start = bench::ProcessCpuTime(); }
     void End() {
-        const size_t time = size_t(double(std::clock() - start) / CLOCKS_PER_SEC / BucketWidth);
+        const size_t time = size_t((bench::ProcessCpuTime() - start) / BucketWidth);
         ++counts[std::min(time, counts.size() - 1)];
     }
     double Percentile(double fraction) const {  // in milliseconds
@@ -75,7 +75,7 @@ public:
 private:
     static constexpr double BucketWidth = 1e-5;  // seconds
     std::array<int, 5000> counts = {};
-    std::clock_t start = 0;
+    double start = 0;
 };
 
 void PrintMeasurements(const char* label, FrameTimes& frameTimes) {

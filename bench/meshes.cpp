@@ -1,13 +1,13 @@
 // 3D meshes at 1280 x 720, each with its own transform and colour, lit by one light with specular highlights. Compared
 // with plain OpenGL using the same lighting formula. Measures the CPU time of whole frames; a software OpenGL driver is
 // limited to one thread.
+#include "clock.h"
 #include "common.h"
 #include "gpu.h"
 
 #define GL_GLEXT_PROTOTYPES
 #include <SDL.h>
 #include <SDL_opengl.h>
-#include <time.h>
 
 #include <cmath>
 #include <cstdlib>
@@ -195,20 +195,14 @@ struct Own : Painter {
     }
 };
 
-double CpuNow() {
-    timespec t;
-    clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &t);
-    return double(t.tv_sec) + double(t.tv_nsec) * 1e-9;
-}
-
 template <class P>
 void Measure(benchmark::State& state, int rings, int count, double size, bool instanced) {
     P painter(rings, MakeThings(count, size), instanced);
     for (int i = 0; i < 3; ++i) painter.DrawFrame();
     for (auto _ : state) {
-        const double start = CpuNow();
+        const double start = bench::ProcessCpuTime();
         painter.DrawFrame();
-        state.SetIterationTime(CpuNow() - start);
+        state.SetIterationTime(bench::ProcessCpuTime() - start);
     }
     bench::SetRate(state, "frames/s", 1);
 }

@@ -2,11 +2,11 @@
 // characters in three colours and two sizes. Measures the main thread's CPU time, up to building the batch of quads.
 #include <cstdlib>
 
+#include "clock.h"
 #include "common.h"
 #include "gpu.h"
 
 #include <imgui.h>
-#include <time.h>
 
 #define QT_NO_KEYWORDS  // our code uses "slots" and similar words as identifiers
 #include <QGuiApplication>
@@ -40,17 +40,12 @@ constexpr Run Lines[2][3] = {{{"Lantern oil: ", 0, Size}, {"1234", 1, Size}, {" 
                              {{"灯台の明かり", 2, LargeSize}, {"が見える。", 0, Size}, {"Hurry home!", 1, Size}}};
 constexpr uint32_t Colors[] = {0xFFFFFF, 0xFF5050, 0x50FF50};
 
-double CpuNow() {
-    timespec t;
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &t);
-    return t.tv_sec + t.tv_nsec * 1e-9;
-}
 void MeasureCpuTime(benchmark::State& state, const std::function<void()>& prepare, const std::function<void()>& work) {
     const auto runOnce = [&] {
         prepare();
-        const double start = CpuNow();
+        const double start = bench::ThreadCpuTime();
         work();
-        return CpuNow() - start;
+        return bench::ThreadCpuTime() - start;
     };
     runOnce();  // warm-up: rasterises the glyphs
     for (auto _ : state) state.SetIterationTime(runOnce());

@@ -5,11 +5,11 @@
 // percent.
 #include <cstdlib>
 
+#include "clock.h"
 #include "common.h"
 #include "gpu.h"
 
 #include <imgui.h>
-#include <time.h>
 
 #include <cmath>
 #include <filesystem>
@@ -37,18 +37,13 @@ constexpr const char* Line = "Pictures that speak.";
 bool IsText(int number) { return number % (Count / Texts) == 0; }
 bool Moves(int number) { return number % 2; }
 
-double CpuNow() {
-    timespec t;
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &t);
-    return t.tv_sec + t.tv_nsec * 1e-9;
-}
 void Measure(
     benchmark::State& state, const std::function<void()>& frame, const std::function<void()>& after = [] {}) {
     for (int i = 0; i < 10; ++i) frame(), after();
     for (auto _ : state) {
-        const double start = CpuNow();
+        const double start = bench::ThreadCpuTime();
         frame();
-        state.SetIterationTime(CpuNow() - start);
+        state.SetIterationTime(bench::ThreadCpuTime() - start);
         after();
     }
     bench::SetRate(state, "frames/ms", 1e-3);

@@ -1,8 +1,7 @@
 // Compares the three renderers by CPU time per frame at 1280 x 720, including the driver's threads if there is no GPU.
 // Ratios are relative to the OpenGL 3 renderer. The OpenGL 2 renderer should reach 0.77, or 0.33 with Blend::Fade.
+#include "clock.h"
 #include "common.h"
-
-#include <time.h>
 
 #include <cmath>
 #include <cstdlib>
@@ -67,12 +66,6 @@ constexpr struct {
      [](const SceneTextures& textures) { (void)FilterTexture(textures.vgaSized, Hsb{.hue = 10, .saturation = 5}); }},
 };
 
-double CpuTime() {
-    timespec t;
-    clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &t);
-    return double(t.tv_sec) + double(t.tv_nsec) * 1e-9;
-}
-
 void Measure(benchmark::State& state, Renderer renderer, const std::function<void(const SceneTextures&)>& draw) {
     platform::UseHiddenDisplay();
     SelectRenderer(renderer);
@@ -89,9 +82,9 @@ void Measure(benchmark::State& state, Renderer renderer, const std::function<voi
         };
         frame();
         for (auto _ : state) {
-            const double start = CpuTime();
+            const double start = bench::ProcessCpuTime();
             frame();
-            state.SetIterationTime(CpuTime() - start);
+            state.SetIterationTime(bench::ProcessCpuTime() - start);
         }
         bench::SetRate(state, "frames/s", 1);
     }

@@ -4,11 +4,11 @@
 // rasterisation, as the other benchmarks do.
 #include <cstdlib>
 
+#include "clock.h"
 #include "common.h"
 #include "gpu.h"
 
 #include <imgui.h>
-#include <time.h>
 
 #include <functional>
 #include <memory>
@@ -39,12 +39,6 @@ const std::vector<std::string>& Page() {
     return page;
 }
 
-double CpuNow() {
-    timespec t;
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &t);
-    return t.tv_sec + t.tv_nsec * 1e-9;
-}
-
 // `prepare` is called before each page and is not timed.
 void DrawPages(
     benchmark::State& state, const std::function<void()>& prepare,
@@ -52,10 +46,10 @@ void DrawPages(
     const std::function<void()>& finish = [] {}) {
     const auto drawPage = [&] {
         prepare();
-        const double start = CpuNow();
+        const double start = bench::ThreadCpuTime();
         for (int i = 0; i < Count; i++) draw(i % Columns * 28 + 5, i / Columns * 30 + 5, Page()[i]);
         finish();
-        return CpuNow() - start;
+        return bench::ThreadCpuTime() - start;
     };
     drawPage();  // warm-up: rasterises the glyphs
     for (auto _ : state) state.SetIterationTime(drawPage());
