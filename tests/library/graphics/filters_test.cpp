@@ -59,6 +59,8 @@ uint32_t Ball(int x, int y) {
     return ToARGB({uint8_t(x * 4), uint8_t(255 - y * 5), uint8_t(distance / 4), uint8_t(alpha)});
 }
 
+Image Read(int texture) { return ConvertedCopy(*ReadTexture(texture), ARGB32); }
+
 struct FilterResult {
     bool succeeded;
     Image target;
@@ -96,9 +98,7 @@ std::vector<FilterResult> FilterAll(Renderer renderer) {
                     callOptions.second = yuv ? chroma : callOptions.second ? callOptions.second : second;
                     const int target = MakeTexture(70, 60, [](int x, int y) { return Noise(y, x); });
                     const bool succeeded = bool(FilterTexture(image, target, filter, callOptions));
-                    Image pixels = MakeImage(70, 60, ARGB32);
-                    CopyImage(*ReadTexture(target), pixels);
-                    results.push_back({succeeded, std::move(pixels)});
+                    results.push_back({succeeded, Read(target)});
                     DeleteHandle(target);
                 }
         }
@@ -141,12 +141,6 @@ protected:
     void SetUp() override { ASSERT_TRUE(OpenGraphics(GetParam())); }
     void TearDown() override { CloseGraphics(); }
 };
-
-Image Read(int texture) {
-    Image pixels = MakeImage(GetTextureSize(texture)->width, GetTextureSize(texture)->height, ARGB32);
-    CopyImage(*ReadTexture(texture), pixels);
-    return pixels;
-}
 
 TEST_P(TextureFilters, AreaIsClippedToSourceAndTarget) {
     const struct {

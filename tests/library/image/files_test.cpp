@@ -368,9 +368,8 @@ TEST(ImageFiles, BC7IsDecoded) {
         const Bytes extension = LittleEndian(98, 3, 0, 1, 0);
         const auto image = Load(DDS({.height = 4, .width = 4, .fourCC = 0x30315844}, Join({extension, c.block})));
         ASSERT_TRUE(image);
-        Image pixels = MakeImage(4, 4, ARGB32);
-        ASSERT_TRUE(CopyImage(*image, pixels));
-        const Pixels all = ReadPixels(pixels);
+        const Pixels all = ReadPixels(ConvertedCopy(*image, ARGB32));
+        ASSERT_EQ(all.size(), 16u);
         EXPECT_EQ((Pixels{all[0], all[6], all[9], all[15]}), c.pixels);
     }
 }
@@ -424,7 +423,7 @@ TEST(ImageFiles, InvalidAndCorruptFilesAreRejected) {
 // Also converts the loaded image, so that its pixels are accessed.
 void LoadAndConvert(const Bytes& file) {
     if (const auto image = Load(file); image && image->width <= 4096 && image->height <= 4096)
-        ConvertedTo(*image, ARGB32);
+        ConvertedCopy(*image, ARGB32);
 }
 
 // Each scan of a progressive JPEG can take as long to decode as a whole image.
@@ -499,13 +498,13 @@ TEST(ImageFiles, WrittenFilesCanBeReadBack) {
     const auto readBack = [&] { return LoadImage(support::Bytes(support::ReadText(path))); };
     for (const ColorFormat& format : {ARGB32, XRGB32}) {
         Image image = MakeNoise(33, 9, format);
-        if (!format.alpha.width) CopyImage(ConvertedTo(image, RGB24), image);
+        if (!format.alpha.width) CopyImage(ConvertedCopy(image, RGB24), image);
         ASSERT_TRUE(WritePNG(path, image, 6));
         EXPECT_EQ(ReadPixels(*readBack()), ReadPixels(image));
         ASSERT_TRUE(WriteDDS(path, image));
         EXPECT_EQ(ReadPixels(*readBack()), ReadPixels(image));
         ASSERT_TRUE(WriteBMP(path, image));
-        EXPECT_EQ(ReadPixels(*readBack()), ReadPixels(ConvertedTo(image, RGB24)));
+        EXPECT_EQ(ReadPixels(*readBack()), ReadPixels(ConvertedCopy(image, RGB24)));
     }
     const Image white = MakePicture(1, X1R5G5B5, {0x7FFF});
     ASSERT_TRUE(WriteBMP(path, white));
@@ -535,7 +534,7 @@ TEST(ImageFiles, LoadOptionsAreApplied) {
     const std::string path = folder / "Ship.bmp";
     ASSERT_TRUE(WriteBMP(path, MakePicture(2, XRGB32, {0xFF0000, 0x0000FF})));
     const auto load = [&](const ImageOptions& options) {
-        return ReadPixels(ConvertedTo(*LoadImage(path, options), ARGB32));
+        return ReadPixels(ConvertedCopy(*LoadImage(path, options), ARGB32));
     };
     EXPECT_EQ(load({.alphaFile = true}), (Pixels{0xFFFF0000, 0xFF0000FF})) << "no alpha file";
 

@@ -47,10 +47,4 @@ inline Image MakeNoise(int width, int height, const ColorFormat& format) {
     return MakePicture(width, format, pixels);
 }
 
-inline Image ConvertedTo(const ImageView& image, const ColorFormat& format) {
-    Image converted = MakeImage(image.width, image.height, format);
-    CopyImage(image, converted);
-    return converted;
-}
-
 }  // namespace library

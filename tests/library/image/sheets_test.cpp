@@ -9,7 +9,7 @@ namespace {
 
 Image LoadPicture(const std::string& name) {
     const auto image = LoadImage(std::string(PICTURES "/") + name + ".png");
-    return image ? ConvertedTo(*image, ARGB32) : Image();
+    return image ? ConvertedCopy(*image, ARGB32) : Image();
 }
 
 // A grid of equally sized images, on a chequered background that shows their transparency.
