@@ -217,7 +217,7 @@ INSTANTIATE_TEST_SUITE_P(, RandomCalls, testing::Values(Renderer::Software, Rend
 TEST_P(RandomCalls, SurviveExtremeArguments) {
     Resources resources;
     const auto noise = [](int x, int y) { return uint32_t(x * 7919 + y * 104729) * 2654435761u; };
-    resources.image = MakePicture(70, 50, noise);
+    resources.image = MakeImage(70, 50, noise);
     resources.textures = {MakeTexture(60, 40, noise),
                           MakeTexture(Size{90, 70}, {.format = TextureFormat::XRGB8, .renderTarget = true}).ValueOr(-1),
                           MakeTexture(17000, 3, noise)};

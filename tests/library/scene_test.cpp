@@ -127,7 +127,7 @@ const std::vector<Scene> Scenes = {
      [](const TestTextures& t) {
          support::TemporaryFolder folder;
          const std::string path = folder / "mask.bmp";
-         EXPECT_TRUE(WriteBMP(path, MakePicture(Width, Height, [](int x, int y) {
+         EXPECT_TRUE(WriteBMP(path, MakeImage(Width, Height, [](int x, int y) {
                                   return (x / 8 + y / 8) % 2 ? 0xFFFFFFFF : 0xFF000000;
                               })));
          const int mask = LoadMask(path).ValueOr(-1);
@@ -333,9 +333,9 @@ std::vector<Image> DrawScenes(Renderer renderer, int maxTextureSize = INT_MAX, i
         const std::string wipe = folder / "wipe.bmp", tallWipe = folder / "tall.bmp";
         const auto waves = [](int x, int y) { return 0xFF404040 | uint32_t(x % 64 * 3) << 16 | uint32_t(y % 128); };
         EXPECT_TRUE(WriteBMP(
-            tallWipe, MakePicture(30, 2500, [](int, int y) { return 0xFF000000 | uint32_t(y % 256) * 0x010101; })));
+            tallWipe, MakeImage(30, 2500, [](int, int y) { return 0xFF000000 | uint32_t(y % 256) * 0x010101; })));
         EXPECT_TRUE(WriteBMP(
-            wipe, MakePicture(40, 24, [](int x, int y) { return 0xFF000000 | uint32_t(x * 6 + y / 2) * 0x010101; })));
+            wipe, MakeImage(40, 24, [](int x, int y) { return 0xFF000000 | uint32_t(x * 6 + y / 2) * 0x010101; })));
         const TestTextures t = {
             .opaque = MakeTexture([] {
                           Image image = MakeImage(40, 24, XRGB32);

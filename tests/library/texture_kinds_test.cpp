@@ -30,7 +30,7 @@ Image Noise(int seed = 0, const ColorFormat& format = XRGB32, int side = Side) {
     const auto pixel = [seed](int x, int y) {
         return uint32_t(x * 7919 + y * 104729 + seed) * 2654435761u | 0xFF00FFFF;
     };
-    return ConvertedCopy(MakePicture(side, side, pixel), format);
+    return ConvertedCopy(MakeImage(side, side, pixel), format);
 }
 int MakePlain(int seed = 0) { return *MakeTexture(Noise(seed)); }
 int Load(const char* name) { return LoadTexture(*files / name).ValueOr(-1); }
@@ -229,7 +229,7 @@ protected:
         const char* text = "uniform sampler2D texture11; void main() { result = texture2D(texture11, uv); }";
         customShader = UsesGpu() ? *MakeShader(ShaderKind::Pixel, text) : 0;
         ASSERT_TRUE(WritePNG(folder / "plain.png", Noise(), 1) && WritePNG(folder / "other.png", Noise(1), 1));
-        const Image half = MakePicture(Side, Side, [](int x, int) { return x < 7 ? 0xFF00FFFF : 0xFFFFFF00; });
+        const Image half = MakeImage(Side, Side, [](int x, int) { return x < 7 ? 0xFF00FFFF : 0xFFFFFF00; });
         ASSERT_TRUE(WritePNG(folder / "half.png", ConvertedCopy(half, XRGB32), 1));
         support::RunFfmpeg("-i " + folder / "plain.png" + " -c:v rawvideo -pix_fmt yuv420p " + folder / "film.avi");
         Image cube = Noise(0, XRGB32, 3 * Side);  // large enough for six faces

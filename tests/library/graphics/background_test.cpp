@@ -25,7 +25,7 @@ protected:
         ASSERT_TRUE(OpenGraphics(GetParam()));
         for (int i = 0; i < ValidFiles; ++i) {
             const auto pixel = [i](int x, int y) { return 0xFF000000 | ColorAt(i, x, y); };
-            const Image image = MakePicture(ImageSize.width, ImageSize.height, pixel);
+            const Image image = MakeImage(ImageSize.width, ImageSize.height, pixel);
             ASSERT_TRUE(i % 2 ? WritePNG(Path(i), image, 6) : WriteBMP(Path(i), image));
         }
         // The next file is corrupt, and the last one is missing.
@@ -96,7 +96,7 @@ TEST_P(Background, LoadsEveryKindOfTexture) {
 }
 
 TEST_P(Background, UploadsAtMostTwoLargeImagesPerFrame) {
-    ASSERT_TRUE(WriteBMP(Path(0), MakePicture(1280, 720, [](int x, int y) { return ColorAt(0, x, y); })));
+    ASSERT_TRUE(WriteBMP(Path(0), MakeImage(1280, 720, [](int x, int y) { return ColorAt(0, x, y); })));
     {
         const InBackground background;
         for (int i = 0; i < 10; ++i) (void)LoadTexture(Path(0));

@@ -78,7 +78,7 @@ INSTANTIATE_TEST_SUITE_P(, Blends, GpuRenderers, RendererName);
 
 TEST_P(Blends, MatchTheirFormulas) {
     const int image = MakeTexture(Side, Side, [](int x, int) { return ToARGB(MakeTestColor(x)); });
-    const Image background = MakePicture(Side, Side, [](int, int y) { return ToARGB(MakeTestColor(y)); });
+    const Image background = MakeImage(Side, Side, [](int, int y) { return ToARGB(MakeTestColor(y)); });
     for (const auto format : {TextureFormat::XRGB8, TextureFormat::ARGB8}) {
         const bool hasAlpha = format == TextureFormat::ARGB8;
         const int screen = MakeTexture(Size{Side, Side}, {.format = format, .renderTarget = true}).ValueOr(-1);

@@ -168,7 +168,7 @@ TEST_F(DeviceCallsTest, AnUnchangedFrameIsNotPresentedAgain) {
     show(0);
     EXPECT_EQ(show(1), 1);
     EXPECT_EQ(show(1), 0);
-    const Image blue = MakePicture(8, 8, [](int, int) { return 0xFF0000FF; });
+    const Image blue = MakeImage(8, 8, [](int, int) { return 0xFF0000FF; });
     EXPECT_TRUE(WriteTexture(texture, {}, blue));
     EXPECT_EQ(show(1), 1) << "the texture has changed";
     EXPECT_EQ(show(1), 0);

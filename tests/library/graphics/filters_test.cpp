@@ -75,10 +75,10 @@ std::vector<FilterResult> FilterAll(Renderer renderer) {
     const int second = MakeTexture(W, H, [](int x, int y) { return Ball(y, x) ^ (x > 40 ? 0xFF00FF : 0); });
     const int larger = MakeTexture(90, 30, Ball),
               opaque = MakeTexture(Size{W, H}, {.format = TextureFormat::XRGB8}).ValueOr(-1);
-    EXPECT_TRUE(WriteTexture(opaque, {}, MakePicture(W, H, Noise)));
+    EXPECT_TRUE(WriteTexture(opaque, {}, MakeImage(W, H, Noise)));
     const int luma = MakeTexture(Size{W, H}, {.format = TextureFormat::R8}).ValueOr(-1),
               chroma = MakeTexture(Size{W / 2, H / 2}, {.format = TextureFormat::RG8}).ValueOr(-1);
-    const Image noise = MakePicture(W, H, Noise);
+    const Image noise = MakeImage(W, H, Noise);
     Image plane = MakeImage(W, H, R8), planes = MakeImage(W / 2, H / 2, RG8);
     CopyImage(noise, plane), CopyImage(noise, planes);
     EXPECT_TRUE(WriteTexture(luma, {}, plane) && WriteTexture(chroma, {}, planes));
@@ -251,8 +251,8 @@ TEST_P(TextureFilters, MipmapsAreRegeneratedAfterChanges) {
         DrawStretched(board, {0, 0, 8, 8}, {.smooth = true});
         return int(PixelAt(4, 4) & 0xFF);
     };
-    EXPECT_TRUE(WriteTexture(board, {},
-                             MakePicture(64, 64, [](int x, int y) { return (x + y) % 2 ? 0xFFFFFFFF : 0xFF000000; })));
+    EXPECT_TRUE(
+        WriteTexture(board, {}, MakeImage(64, 64, [](int x, int y) { return (x + y) % 2 ? 0xFFFFFFFF : 0xFF000000; })));
     EXPECT_NEAR(minifiedGray(), 127, 3);
     EXPECT_TRUE(FilterTexture(board, Level{.outputMaximum = 100}));
     EXPECT_NEAR(minifiedGray(), 50, 3);

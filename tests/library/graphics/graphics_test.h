@@ -54,14 +54,14 @@ protected:
 };
 inline const auto GpuRenderers = testing::Values(Renderer::OpenGL3, Renderer::OpenGL2);
 
-inline Image MakePicture(int width, int height, const std::function<uint32_t(int x, int y)>& pixel) {
+inline Image MakeImage(int width, int height, const std::function<uint32_t(int x, int y)>& pixel) {
     Image image = MakeImage(width, height, ARGB32);
     for (int y = 0; y < height; ++y)
         for (int x = 0; x < width; ++x) image.Row<uint32_t>(y)[x] = pixel(x, y);
     return image;
 }
 inline int MakeTexture(int width, int height, const std::function<uint32_t(int x, int y)>& pixel) {
-    return MakeTexture(MakePicture(width, height, pixel)).ValueOr(-1);
+    return MakeTexture(MakeImage(width, height, pixel)).ValueOr(-1);
 }
 
 // Returns the pixels of the current draw screen, as 0xFFRRGGBB.

@@ -33,10 +33,10 @@ INSTANTIATE_TEST_SUITE_P(, LostDevice, testing::Values(Renderer::OpenGL2, Render
 
 TEST_P(LostDevice, TexturesOfEveryOriginAreRestored) {
     support::TemporaryFolder folder;
-    EXPECT_TRUE(WriteBMP(folder / "picture.bmp", MakePicture(60, 40, Noise)));
-    EXPECT_TRUE(WriteBMP(folder / "other.bmp", MakePicture(60, 40, [](int x, int y) { return Noise(y, x + 9); })));
+    EXPECT_TRUE(WriteBMP(folder / "picture.bmp", MakeImage(60, 40, Noise)));
+    EXPECT_TRUE(WriteBMP(folder / "other.bmp", MakeImage(60, 40, [](int x, int y) { return Noise(y, x + 9); })));
     EXPECT_TRUE(WriteBMP(folder / "wipe.bmp",
-                         MakePicture(60, 40, [](int x, int) { return 0xFF000000 | uint32_t(x * 4) * 0x010101; })));
+                         MakeImage(60, 40, [](int x, int) { return 0xFF000000 | uint32_t(x * 4) * 0x010101; })));
     const std::string bytes = support::ReadText(folder / "picture.bmp");
     const int file = LoadTexture(folder / "picture.bmp").ValueOr(-1),
               memory = LoadTexture(support::Bytes(bytes)).ValueOr(-1), generated = MakeTexture(600, 20, Noise),
@@ -47,7 +47,7 @@ TEST_P(LostDevice, TexturesOfEveryOriginAreRestored) {
               reloaded = LoadTexture(folder / "picture.bmp").ValueOr(-1);
     EXPECT_TRUE(ReloadTexture(reloaded, folder / "other.bmp"));
     const int written = MakeTexture(Size{60, 40}).ValueOr(-1);
-    EXPECT_TRUE(WriteTexture(written, {}, MakePicture(99, 50, Noise), Rect{20, 3, 80, 43}));
+    EXPECT_TRUE(WriteTexture(written, {}, MakeImage(99, 50, Noise), Rect{20, 3, 80, 43}));
     const int canvas = MakeTexture(Size{30, 30}, {.format = TextureFormat::XRGB8, .renderTarget = true}).ValueOr(-1);
     int canvasLost = 0, fileLost = 0;
     SetLostFlag(canvas, &canvasLost);
@@ -114,7 +114,7 @@ TEST_P(LostDevice, SetsTheLostFlagOfModifiedTextures) {
             FillTexture(t, {1, 2, 3});
         },
         [](int t) {
-            EXPECT_TRUE(WriteTexture(t, {1, 1}, MakePicture(2, 2, Noise)));
+            EXPECT_TRUE(WriteTexture(t, {1, 1}, MakeImage(2, 2, Noise)));
         },
         [](int t) {
             EXPECT_TRUE(CopyTexture(BackScreen, {0, 0, 2, 2}, t));
@@ -130,7 +130,7 @@ TEST_P(LostDevice, SetsTheLostFlagOfModifiedTextures) {
     };
     static std::array<int, std::size(changes)> lostFlags;
     for (size_t i = 0; i < lostFlags.size(); ++i) {
-        const int texture = *MakeTexture(MakePicture(4, 4, Noise), {.renderTarget = true}, nullptr);
+        const int texture = *MakeTexture(MakeImage(4, 4, Noise), {.renderTarget = true}, nullptr);
         SetLostFlag(texture, &lostFlags[i]);
         changes[i](texture);
     }
@@ -153,7 +153,7 @@ TEST_P(LostDevice, FloatsMipmapsAndCubeMapFacesAreRestored) {
     ASSERT_TRUE(WriteDDS(folder / "cube.dds", sky));
     const int flat = *LoadTexture(folder / "flat.dds"), cube = *LoadTexture(folder / "cube.dds"),
               other = *LoadTexture(folder / "flat.dds");
-    EXPECT_TRUE(WriteTexture(other, {}, MakePicture(4, 4, Noise)));
+    EXPECT_TRUE(WriteTexture(other, {}, MakeImage(4, 4, Noise)));
     PresentFrame();
     platform::gpu::LoseDevice();
     PresentFrame();

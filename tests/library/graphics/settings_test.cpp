@@ -106,7 +106,7 @@ TEST_P(DrawnByDevice, PointsSampleOneTexel) {
 TEST_P(DrawnByDevice, VerticallySqueezedTexturesStaySharpHorizontally) {
     const int stripes = MakeTexture(Size{64, 64}, {.levels = 0}).ValueOr(-1);
     EXPECT_TRUE(
-        WriteTexture(stripes, {}, MakePicture(64, 64, [](int x, int) { return x / 4 % 2 ? 0xFFFFFFFF : 0xFF000000; })));
+        WriteTexture(stripes, {}, MakeImage(64, 64, [](int x, int) { return x / 4 % 2 ? 0xFFFFFFFF : 0xFF000000; })));
     const std::function<void()> draws[] = {
         [&] {
             DrawStretched(stripes, {0, 0, 64, 8}, {.smooth = true});

@@ -135,7 +135,7 @@ TEST_P(Textures, RenderingToAPartStaysInsideIt) {
 TEST_P(Textures, MasksCombineEveryGreyAsCovered) {
     support::TemporaryFolder folder;
     const auto load = [&folder](uint32_t left) {  // the right half is black
-        EXPECT_TRUE(WriteBMP(folder / "mask.bmp", MakePicture(4, 4, [left](int x, int) { return x < 2 ? left : 0; })));
+        EXPECT_TRUE(WriteBMP(folder / "mask.bmp", MakeImage(4, 4, [left](int x, int) { return x < 2 ? left : 0; })));
         return LoadMask(folder / "mask.bmp").ValueOr(-1);
     };
     EXPECT_TRUE(MakeScreenMask());
@@ -150,7 +150,7 @@ TEST_P(Textures, MasksCombineEveryGreyAsCovered) {
 
 TEST_P(Textures, MaskOriginIsTheCornerOfTheTargetPart) {
     support::TemporaryFolder folder;
-    EXPECT_TRUE(WriteBMP(folder / "mask.bmp", MakePicture(4, 4, [](int, int) { return 0xFFFFFFFF; })));
+    EXPECT_TRUE(WriteBMP(folder / "mask.bmp", MakeImage(4, 4, [](int, int) { return 0xFFFFFFFF; })));
     const int whole = MakeTexture(Size{60, 50}, {.format = TextureFormat::XRGB8, .renderTarget = true}).ValueOr(-1),
               mask = LoadMask(folder / "mask.bmp").ValueOr(-1);
     SetRenderTarget(MakePart(whole, {20, 10, 50, 35}).ValueOr(-1));
@@ -182,7 +182,7 @@ TEST_P(Textures, ClearedTargetsAreTransparent) {
 TEST_P(Textures, LoadOptionsAreApplied) {
     const support::TemporaryFolder folder;
     const auto write = [&](const char* name, const std::function<uint32_t(int, int)>& pixel) {
-        EXPECT_TRUE(WriteBMP(folder / name, MakePicture(30, 10, pixel)));
+        EXPECT_TRUE(WriteBMP(folder / name, MakeImage(30, 10, pixel)));
     };
     write("Ship.bmp", [](int x, int) { return x < 10 ? 0xFFFF0000 : x < 20 ? 0xFF00FF00 : 0xFF0000FF; });
     write("Ship_a.bmp", [](int x, int) { return x < 10 ? 0xFF000000 : 0xFFFFFFFF; });
@@ -374,7 +374,7 @@ TEST_P(Textures, OpaqueTexturesHaveTheColorDepthOfTheScreen) {
 
 TEST_P(Textures, SpriteSheetLoadsOnlyIfTheRequestedCellsFit) {
     support::TemporaryFolder folder;
-    EXPECT_TRUE(WriteBMP(folder / "sheet.bmp", MakePicture(30, 20, Noise)));
+    EXPECT_TRUE(WriteBMP(folder / "sheet.bmp", MakeImage(30, 20, Noise)));
     const std::string file = support::ReadText(folder / "sheet.bmp");
     const struct {
         SheetLayout layout;
@@ -395,7 +395,7 @@ TEST_P(Textures, ReloadSheetReplacesThePixelsOfEveryCell) {
     const auto encode = [](int width, int height, int shift) {
         support::TemporaryFolder folder;
         EXPECT_TRUE(WriteBMP(folder / "sheet.bmp",
-                             MakePicture(width, height, [=](int x, int y) { return Noise(x + shift, y); })));
+                             MakeImage(width, height, [=](int x, int y) { return Noise(x + shift, y); })));
         return support::ReadText(folder / "sheet.bmp");
     };
     const std::string first = encode(30, 20, 0), second = encode(30, 20, 50), larger = encode(36, 20, 90);
@@ -458,11 +458,11 @@ TEST_P(Textures, AreFilledAndReadPixelByPixel) {
 }
 
 TEST_P(Textures, TakeTheirAlphaFromASecondImage) {
-    const Image colors = MakePicture(10, 10, Noise),
-                alpha = MakePicture(10, 10, [](int x, int) { return 0xFF000000 | uint32_t(x * 20) << 16 | 99; });
+    const Image colors = MakeImage(10, 10, Noise),
+                alpha = MakeImage(10, 10, [](int x, int) { return 0xFF000000 | uint32_t(x * 20) << 16 | 99; });
     const int texture = MakeTexture(colors, {}, &alpha).ValueOr(-1);
     EXPECT_EQ(GetPixel(texture, {7, 3}), FromARGB((Noise(7, 3) & 0xFFFFFF) | 140u << 24));
-    const Image other = MakePicture(10, 9, Noise);
+    const Image other = MakeImage(10, 9, Noise);
     EXPECT_FALSE(MakeTexture(colors, {}, &other));
 }
 
@@ -477,7 +477,7 @@ TEST_P(Textures, SingleChannelTexturesCanBeCopiedToRenderTargets) {
 
 TEST_P(Textures, ColorKeyAppliesExceptToRenderTargets) {
     UseKeyColor(true);
-    const Image image = ConvertedCopy(MakePicture(2, 2, [](int, int) { return ToARGB(GetKeyColor()); }), XRGB32);
+    const Image image = ConvertedCopy(MakeImage(2, 2, [](int, int) { return ToARGB(GetKeyColor()); }), XRGB32);
     for (const bool target : {false, true}) {
         const auto texture = MakeTexture(image, {.renderTarget = target}, nullptr);
         ASSERT_TRUE(texture);
@@ -495,7 +495,7 @@ TEST_P(Textures, ColorKeyAppliesExceptToRenderTargets) {
 TEST_P(Textures, AreSavedWithTheirMipmaps) {
     support::TemporaryFolder folder;
     const std::string path = folder / "picture.dds";
-    const int texture = MakeTexture(MakePicture(20, 12, Noise), {.levels = 3}, nullptr).ValueOr(-1);
+    const int texture = MakeTexture(MakeImage(20, 12, Noise), {.levels = 3}, nullptr).ValueOr(-1);
     ASSERT_TRUE(SaveTexture(texture, path, {.kind = ImageEncoding::Dds}));
     const auto read = LoadImage(path);
     ASSERT_TRUE(read);
@@ -660,7 +660,7 @@ TEST_P(Textures, TilesRepeatWithoutGaps) {
 
 // Creates a left-to-right gradient, either as a wipe image or in the alpha channel of an ordinary texture.
 static int MakeWipe(int width, int height, bool inAlpha) {
-    const Image image = MakePicture(width, height, [=](int x, int) {
+    const Image image = MakeImage(width, height, [=](int x, int) {
         const uint32_t value = uint32_t(x * 255 / (width - 1));
         return inAlpha ? value << 24 | 0x102030 : 0xFF000000 | value * 0x010101;
     });
@@ -749,7 +749,7 @@ TEST_P(Textures, AtlasNeighborsAreNotSampled) {
 
 TEST_P(Textures, AcceptBottomUpImages) {
     for (const int side : {8, 600}) {  // one fits in an atlas, the other doesn't
-        const Image image = MakePicture(side, side, Noise);
+        const Image image = MakeImage(side, side, Noise);
         const int texture = *MakeTexture(image.UpsideDown());
         EXPECT_EQ(GetPixel(texture, {5, 7}), FromARGB(Noise(5, side - 8)));
         EXPECT_TRUE(WriteTexture(texture, {}, image.UpsideDown(), Rect{1, 1, 8, 8}));
@@ -892,7 +892,7 @@ TEST_P(Textures, CanExceedTheGpusMaximumTextureSize) {
         expect(Draw(copy), left);
     }
     // Write across the boundary between two pieces, first from an image and then from a texture.
-    const Image patch = MakePicture(20, 5, [](int x, int y) { return Noise(x, y + 50); });
+    const Image patch = MakeImage(20, 5, [](int x, int y) { return Noise(x, y + 50); });
     EXPECT_TRUE(WriteTexture(texture, {1910, 0}, patch));
     EXPECT_TRUE(CopyTexture(texture, {1900, 0, 1940, 5}, texture, {5750, 0}));
     ClearScreen();

@@ -67,8 +67,8 @@ TEST(Convert, ConvertsPixelsBetweenFormats) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
-        const Image source = MakePicture(1, c.source, {c.pixel});
-        Image target = MakePicture(1, c.target, {Untouched});
+        const Image source = MakeImage(1, c.source, {c.pixel});
+        Image target = MakeImage(1, c.target, {Untouched});
         EXPECT_TRUE(CopyImage(source, target));
         EXPECT_EQ(ReadPixels(target), Pixels{c.expected});
     }
@@ -83,7 +83,7 @@ TEST(Convert, FloatsAreClampedToBytes) {
 }
 
 TEST(Convert, AlphaCanComeFromTheColourKeyOrRed) {
-    const Image source = MakePicture(2, XRGB32, {0xFF00FF, 0x112233});
+    const Image source = MakeImage(2, XRGB32, {0xFF00FF, 0x112233});
     Image target = MakeImage(2, 1, ARGB32);
     PixelConversion conversion{.source = source, .target = target, .area = source.Bounds()};
 
@@ -96,36 +96,36 @@ TEST(Convert, AlphaCanComeFromTheColourKeyOrRed) {
     conversion.redToAlpha = conversion.alphaOnly = true;
     ConvertPixels(conversion);
     EXPECT_EQ(ReadPixels(target), (Pixels{0xFF000000, 0x11000000}));
-    const Image narrow = MakePicture(2, R5G6B5, {0xF800, 0x8410});
+    const Image narrow = MakeImage(2, R5G6B5, {0xF800, 0x8410});
     ConvertPixels({.source = narrow, .target = target, .area = narrow.Bounds(), .redToAlpha = true, .alphaOnly = true});
     EXPECT_EQ(ReadPixels(target), (Pixels{0xFF000000, 0x83000000})) << "5 bits are widened";
 }
 
 TEST(Convert, AlphaCanComeFromAnotherImage) {
-    const Image source = MakePicture(3, R5G6B5, {0xF800, 0xF800, 0xF800});
-    const Image alpha = MakePicture(3, X1R5G5B5, {0, 0x7C00, 0x03FF});
+    const Image source = MakeImage(3, R5G6B5, {0xF800, 0xF800, 0xF800});
+    const Image alpha = MakeImage(3, X1R5G5B5, {0, 0x7C00, 0x03FF});
     Image target = MakeImage(3, 1, ARGB32);
     EXPECT_TRUE(ConvertPixels({.source = source, .target = target, .area = source.Bounds(), .alpha = &alpha}));
     EXPECT_EQ(ReadPixels(target), (Pixels{0x00FF0000, 0xFFFF0000, 0x00FF0000}));
 }
 
 TEST(Convert, PixelsCanBeSkippedOrMirrored) {
-    const Image source = MakePicture(3, XRGB32, {0xFF0000FF, 2, 0x0000FF});  // the top byte is ignored
-    Image target = MakePicture(3, ARGB32, {7, 7, 7});
+    const Image source = MakeImage(3, XRGB32, {0xFF0000FF, 2, 0x0000FF});  // the top byte is ignored
+    Image target = MakeImage(3, ARGB32, {7, 7, 7});
     EXPECT_TRUE(ConvertPixels({.source = source, .target = target, .area = source.Bounds(), .skip = 0xFF}));
     EXPECT_EQ(ReadPixels(target), (Pixels{7, 0xFF000002, 7}));
     EXPECT_TRUE(ConvertPixels(
         {.source = source, .target = target, .area = {1, 0, 3, 1}, .position = {0, 0}, .mirrored = true}));
     EXPECT_EQ(ReadPixels(target), (Pixels{0xFF0000FF, 0xFF000002, 7}));
 
-    const Image indexes = MakePicture(3, GrayPalette, {1, 2, 1});
+    const Image indexes = MakeImage(3, GrayPalette, {1, 2, 1});
     EXPECT_TRUE(ConvertPixels({.source = indexes, .target = target, .area = indexes.Bounds(), .skip = 1}));
     EXPECT_EQ(ReadPixels(target), (Pixels{0xFF0000FF, 0xFF020202, 7}));
 }
 
 // Averaged over a large area, dithered pixels are as bright as the originals.
 TEST(Convert, DitherKeepsTheBrightness) {
-    const Image source = MakePicture(64, XRGB32, Pixels(64 * 64, 0x0D0204));
+    const Image source = MakeImage(64, XRGB32, Pixels(64 * 64, 0x0D0204));
     for (const Dither dither : {Dither::Ordered, Dither::ErrorDiffusion}) {
         Image target = MakeImage(64, 64, R5G6B5);
         EXPECT_TRUE(ConvertPixels({.source = source, .target = target, .area = source.Bounds(), .dither = dither}));
@@ -136,7 +136,7 @@ TEST(Convert, DitherKeepsTheBrightness) {
         EXPECT_NEAR(green / (64 * 64), 2 / 4., .07);
         EXPECT_NEAR(blue / (64 * 64), 4 / 8., .07);
     }
-    const Image white = MakePicture(1, XRGB32, {0xFFFFFF});
+    const Image white = MakeImage(1, XRGB32, {0xFFFFFF});
     Image target = MakeImage(1, 1, R5G6B5);
     ConvertPixels({.source = white, .target = target, .area = white.Bounds(), .dither = Dither::Ordered});
     EXPECT_EQ(ReadPixels(target), Pixels{0xFFFF});
@@ -144,7 +144,7 @@ TEST(Convert, DitherKeepsTheBrightness) {
 
 TEST(Convert, PalettesCopyTheirIndexesOrFindTheNearestColour) {
     constexpr Palette swapped = {0xFF00FF, 0x102030};
-    const Image source = MakePicture(2, SetupPaletteFormat(Colors), {1, 0});
+    const Image source = MakeImage(2, SetupPaletteFormat(Colors), {1, 0});
     Image target = MakeImage(2, 1, SetupPaletteFormat(swapped));
     EXPECT_TRUE(ConvertPixels({.source = source, .target = target, .area = source.Bounds()}));
     EXPECT_EQ(ReadPixels(target), (Pixels{1, 0}));
@@ -156,7 +156,7 @@ TEST(Convert, IndexesArePackedInPairs) {
     ColorFormat packed = GrayPalette;
     packed.bitsPerPixel = 4;
     packed.bytesPerPixel = 0;
-    const Image source = MakePicture(3, GrayPalette, {1, 2, 3});
+    const Image source = MakeImage(3, GrayPalette, {1, 2, 3});
     Image target = MakeImage(6, 1, packed);
     EXPECT_EQ(target.pitch, 4);
     std::fill_n(target.pixels, 4, uint8_t(0x99));
@@ -166,7 +166,7 @@ TEST(Convert, IndexesArePackedInPairs) {
     EXPECT_TRUE(convert(2));
     EXPECT_EQ((std::vector(target.pixels, target.pixels + 4)), (std::vector<uint8_t>{0x99, 0x21, 0x03, 0x99}));
     EXPECT_FALSE(convert(1));
-    EXPECT_FALSE(ConvertPixels({.source = MakePicture(2, R8, {0, 0}), .target = target, .area = {0, 0, 2, 1}}));
+    EXPECT_FALSE(ConvertPixels({.source = MakeImage(2, R8, {0, 0}), .target = target, .area = {0, 0, 2, 1}}));
 }
 
 // Converts white from every format to every other and back. It must survive to within the precision of the coarser

@@ -506,10 +506,10 @@ TEST(ImageFiles, WrittenFilesCanBeReadBack) {
         ASSERT_TRUE(WriteBMP(path, image));
         EXPECT_EQ(ReadPixels(*readBack()), ReadPixels(ConvertedCopy(image, RGB24)));
     }
-    const Image white = MakePicture(1, X1R5G5B5, {0x7FFF});
+    const Image white = MakeImage(1, X1R5G5B5, {0x7FFF});
     ASSERT_TRUE(WriteBMP(path, white));
     EXPECT_EQ(ReadPixels(*readBack()), Pixels{0xF8F8F8});
-    const Image indexes = MakePicture(3, RGB332Palette, {1, 2, 3, 4, 5, 6});
+    const Image indexes = MakeImage(3, RGB332Palette, {1, 2, 3, 4, 5, 6});
     ASSERT_TRUE(WriteBMP(path, indexes));
     EXPECT_EQ(ReadPixels(*readBack()), ReadPixels(indexes));
 
@@ -522,7 +522,7 @@ TEST(ImageFiles, WrittenFilesCanBeReadBack) {
 TEST(ImageFiles, ByteChannelsAreReadBackFromDDSAsColours) {
     const support::TemporaryFolder folder;
     for (const int channels : {3, 4}) {
-        ASSERT_TRUE(WriteDDS(folder / "picture", MakePicture(1, SetupChannelFormat(channels, 8), {0x80332211})));
+        ASSERT_TRUE(WriteDDS(folder / "picture", MakeImage(1, SetupChannelFormat(channels, 8), {0x80332211})));
         const auto image = LoadImage(folder / "picture");
         ASSERT_TRUE(image);
         EXPECT_EQ(GetPixel(*image, {0, 0}), (Color{0x11, 0x22, 0x33, uint8_t(channels == 3 ? 255 : 0x80)}));
@@ -532,26 +532,26 @@ TEST(ImageFiles, ByteChannelsAreReadBackFromDDSAsColours) {
 TEST(ImageFiles, LoadOptionsAreApplied) {
     const support::TemporaryFolder folder;
     const std::string path = folder / "Ship.bmp";
-    ASSERT_TRUE(WriteBMP(path, MakePicture(2, XRGB32, {0xFF0000, 0x0000FF})));
+    ASSERT_TRUE(WriteBMP(path, MakeImage(2, XRGB32, {0xFF0000, 0x0000FF})));
     const auto load = [&](const ImageOptions& options) {
         return ReadPixels(ConvertedCopy(*LoadImage(path, options), ARGB32));
     };
     EXPECT_EQ(load({.alphaFile = true}), (Pixels{0xFFFF0000, 0xFF0000FF})) << "no alpha file";
 
-    ASSERT_TRUE(WriteBMP(folder / "Ship_a.bmp", MakePicture(2, XRGB32, {0x800000, 0x00FFFF})));
+    ASSERT_TRUE(WriteBMP(folder / "Ship_a.bmp", MakeImage(2, XRGB32, {0x800000, 0x00FFFF})));
     EXPECT_EQ(load({}), (Pixels{0xFFFF0000, 0xFF0000FF}));
     EXPECT_EQ(load({.alphaFile = true}), (Pixels{0x80FF0000, 0x000000FF}));
     EXPECT_EQ(load({.alphaFile = true, .mirrored = true, .premultiplied = true}), (Pixels{0, 0x80800000}));
     const std::string alpha = support::ReadText(folder / "Ship_a.bmp");
     EXPECT_EQ(load({.alphaImage = support::Bytes(alpha)}), (Pixels{0x80FF0000, 0x000000FF}));
-    ASSERT_TRUE(WriteDDS(folder / "Grey.dds", MakePicture(2, R8, {7, 9})));
+    ASSERT_TRUE(WriteDDS(folder / "Grey.dds", MakeImage(2, R8, {7, 9})));
     EXPECT_EQ(ReadPixels(*LoadImage(folder / "Grey.dds", {.alphaImage = support::Bytes(alpha)})),
               (Pixels{0x80070707, 0x00090909}));
 
-    ASSERT_TRUE(WriteBMP(folder / "Ship_a.bmp", MakePicture(1, XRGB32, {0})));
+    ASSERT_TRUE(WriteBMP(folder / "Ship_a.bmp", MakeImage(1, XRGB32, {0})));
     EXPECT_FALSE(LoadImage(path, {.alphaFile = true})) << "alpha file of a different size";
-    ASSERT_TRUE(WritePNG(folder / "Ship.png", MakePicture(2, ARGB32, {0x80FF0000, 0x800000FF}), 6));
-    ASSERT_TRUE(WritePNG(folder / "Ship_a.png", MakePicture(1, XRGB32, {0}), 6));
+    ASSERT_TRUE(WritePNG(folder / "Ship.png", MakeImage(2, ARGB32, {0x80FF0000, 0x800000FF}), 6));
+    ASSERT_TRUE(WritePNG(folder / "Ship_a.png", MakeImage(1, XRGB32, {0}), 6));
     EXPECT_TRUE(LoadImage(folder / "Ship.png", {.alphaFile = true})) << "not used, because the image has its own alpha";
 
     support::WriteText(folder / "Ship_a.bmp", alpha.substr(0, 20));
@@ -562,7 +562,7 @@ TEST(ImageFiles, LoadOptionsAreApplied) {
 
 TEST(ImageFiles, FailedWritesAreReported) {
     const support::TemporaryFolder folder;
-    const Image image = MakePicture(1, ARGB32, {1});
+    const Image image = MakeImage(1, ARGB32, {1});
     support::WriteText(folder / "file", "no folder");
     for (const auto write : {WritePNG, WriteJPEG}) {
         EXPECT_FALSE(write(folder / "file/picture", image, 6));

@@ -8,7 +8,7 @@ namespace {
 
 uint32_t ApplyToPixel(uint32_t pixel, const ImageFilter& filter, const ImageView* second = nullptr,
                       bool premultiplied = false) {
-    Image image = MakePicture(1, ARGB32, {pixel});
+    Image image = MakeImage(1, ARGB32, {pixel});
     EXPECT_TRUE(FilterImage(image, image, filter, second, premultiplied));
     return ReadPixels(image)[0];
 }
@@ -64,20 +64,20 @@ TEST(Filters, ChangeSinglePixels) {
 }
 
 TEST(Filters, GradientMapSelectsByBrightness) {
-    const Image gradient = MakePicture(2, ARGB32, {0xFF0000FF, 0x80FF0000});
+    const Image gradient = MakeImage(2, ARGB32, {0xFF0000FF, 0x80FF0000});
     EXPECT_EQ(ApplyToPixel(0xFF101010, GradientMap{}, &gradient), 0xFF0000FFu);
     EXPECT_EQ(ApplyToPixel(0xFF101010, GradientMap{.reverse = true}, &gradient), 0x80FF0000u);
 }
 
 TEST(Filters, BrightClipWithoutAFillKeepsTargetPixels) {
-    Image target = MakePicture(2, ARGB32, {7, 7});
+    Image target = MakeImage(2, ARGB32, {7, 7});
     const auto clip = [&](const Pixels& source, int threshold, bool premultiplied) {
-        EXPECT_TRUE(FilterImage(MakePicture(2, ARGB32, source), target,
-                                BrightClip{.above = true, .threshold = threshold}, nullptr, premultiplied));
+        EXPECT_TRUE(FilterImage(MakeImage(2, ARGB32, source), target, BrightClip{.above = true, .threshold = threshold},
+                                nullptr, premultiplied));
     };
     clip({0xFF101010, 0xFFF0F0F0}, 128, false);
     EXPECT_EQ(ReadPixels(target), (Pixels{0xFF101010, 7}));
-    target = MakePicture(2, ARGB32, {0x03010203, 0x03010203});  // colours that dividing by alpha would change
+    target = MakeImage(2, ARGB32, {0x03010203, 0x03010203});  // colours that dividing by alpha would change
     clip({0x05010204, 0x80808080}, 250, true);
     EXPECT_EQ(ReadPixels(target), (Pixels{0x05010204, 0x03010203}));
 }
@@ -151,15 +151,15 @@ TEST(Filters, GaussMatchesAReferenceBlur) {
 }
 
 TEST(Filters, WriteToTheTopLeftOfTheTarget) {
-    const Image source = MakePicture(2, ARGB32, {1, 2, 3, 4});
-    Image target = MakePicture(3, ARGB32, {9, 9, 9});
+    const Image source = MakeImage(2, ARGB32, {1, 2, 3, 4});
+    Image target = MakeImage(3, ARGB32, {9, 9, 9});
     EXPECT_TRUE(FilterImage(source, target, Invert{}));
     EXPECT_EQ(ReadPixels(target), (Pixels{0xFFFFFE, 0xFFFFFD, 9}));
 }
 
 TEST(Filters, AcceptAllColourFormats) {
-    const Image source = MakePicture(1, R5G6B5, {0xF800});
-    Image target = MakePicture(1, RGB24, {0});
+    const Image source = MakeImage(1, R5G6B5, {0xF800});
+    Image target = MakeImage(1, RGB24, {0});
     EXPECT_TRUE(FilterImage(source, target, Invert{}));
     EXPECT_EQ(ReadPixels(target), Pixels{0x00FFFF});
     Image planes = MakeImage(1, 1, RG8);
@@ -193,16 +193,16 @@ TEST(Filters, WorkWhenSourceAndTargetOverlap) {
 }
 
 TEST(Filters, YuvPlanesAreConvertedToRgb) {
-    const Image luma = MakePicture(4, R8, {255, 0, 128, 16}), chroma = MakePicture(2, RG8, {0x8080, 0x80FF});
-    Image target = MakePicture(4, ARGB32, {0, 0, 0, 0});
+    const Image luma = MakeImage(4, R8, {255, 0, 128, 16}), chroma = MakeImage(2, RG8, {0x8080, 0x80FF});
+    Image target = MakeImage(4, ARGB32, {0, 0, 0, 0});
     EXPECT_TRUE(FilterImage(luma, target, YuvToRgb{.fullRange = true}, &chroma));
     EXPECT_EQ(ReadPixels(target), (Pixels{0xFFFFFFFF, 0xFF000000, 0xFF8054FF, 0xFF1000F1}));
 
-    target = MakePicture(2, ARGB32, {0, 0});
+    target = MakeImage(2, ARGB32, {0, 0});
     EXPECT_TRUE(FilterImage(luma, target, YuvToRgb{.rightAlpha = true, .fullRange = true}, &chroma));
     EXPECT_EQ(ReadPixels(target), (Pixels{0x80FFFFFF, 0x10000000}));
     EXPECT_FALSE(FilterImage(luma, target, YuvToRgb{}));
-    const Image packed = MakePicture(4, RGB24, {0xFF8080, 0x80FF80, 0x808080, 0x10FF80});  // Y, U and V
+    const Image packed = MakeImage(4, RGB24, {0xFF8080, 0x80FF80, 0x808080, 0x10FF80});  // Y, U and V
     EXPECT_TRUE(FilterImage(packed, target, YuvToRgb{.rightAlpha = true, .fullRange = true}));
     EXPECT_EQ(ReadPixels(target), (Pixels{0x80FFFFFF, 0x108054FF}));
     ColorFormat blocks = ARGB32;
@@ -215,8 +215,8 @@ TEST(Filters, YuvPlanesAreConvertedToRgb) {
 // ---- Scaling ----
 
 TEST(Scales, AverageBlocks) {
-    const Image source = MakePicture(3, ARGB32, {0x281E140A, 0xFFFFFFFF, 9, 0x00000000, 0x01010101, 9});
-    Image target = MakePicture(2, ARGB32, {5, 5});
+    const Image source = MakeImage(3, ARGB32, {0x281E140A, 0xFFFFFFFF, 9, 0x00000000, 0x01010101, 9});
+    Image target = MakeImage(2, ARGB32, {5, 5});
     EXPECT_TRUE(FilterImage(source, target, DownScale{0}));
     EXPECT_EQ(ReadPixels(target), (Pixels{0x4A474542, 5}));
 }
@@ -229,9 +229,9 @@ TEST(Scales, KeepFlatColoursAndAddNoFringes) {
     for (const Size size : {Size{1, 1}, {3, 2}, {7, 5}, {20, 31}, {100, 3}})
         for (const ImageFilter& filter : {ImageFilter(Bicubic{size}), ImageFilter(Lanczos3{size})}) {
             Image target = MakeImage(size.width, size.height, ARGB32);
-            EXPECT_TRUE(FilterImage(MakePicture(7, ARGB32, one), target, filter));
+            EXPECT_TRUE(FilterImage(MakeImage(7, ARGB32, one), target, filter));
             for (const uint32_t pixel : ReadPixels(target)) EXPECT_EQ(pixel, 0x80000000 | color);
-            EXPECT_TRUE(FilterImage(MakePicture(7, ARGB32, spot), target, filter));
+            EXPECT_TRUE(FilterImage(MakeImage(7, ARGB32, spot), target, filter));
             for (const uint32_t pixel : ReadPixels(target))
                 if (pixel >> 24) {
                     EXPECT_EQ(pixel & 0xFFFFFF, color) << size.width;
@@ -284,7 +284,7 @@ TEST(Blends, CombineColours) {
         {BlendType::Normal, 0x80404040, 0xFFFFFFFF, 0, true, 0x803F3F3F},
     };
     for (const auto& c : cases) {
-        const Image above = MakePicture(1, ARGB32, {c.above});
+        const Image above = MakeImage(1, ARGB32, {c.above});
         EXPECT_EQ(ApplyToPixel(c.below, BlendOver{c.type, c.ratio}, &above, c.premultiplied), c.expected)
             << "type " << int(c.type);
     }
@@ -293,14 +293,14 @@ TEST(Blends, CombineColours) {
 }
 
 TEST(Blends, MixChannelsOfTwoImages) {
-    const Image other = MakePicture(1, ARGB32, {0x08050607});
+    const Image other = MakeImage(1, ARGB32, {0x08050607});
     EXPECT_EQ(ApplyToPixel(0x04010203, MixChannels{{2, 1, 4, 7}}, &other), 0x08030205u);
     EXPECT_FALSE(CheckFilter(MixChannels{{8, 1, 4, 7}}, {1, 1}, Size{1, 1}));
 }
 
 TEST(Blends, TheSecondImageIsScaledToTheSource) {
-    Image image = MakePicture(4, ARGB32, Pixels(8, 0xFF000000));
-    const Image above = MakePicture(2, XRGB32, {0x00FF0000, 0x000000FF});  // no alpha, so it is opaque
+    Image image = MakeImage(4, ARGB32, Pixels(8, 0xFF000000));
+    const Image above = MakeImage(2, XRGB32, {0x00FF0000, 0x000000FF});  // no alpha, so it is opaque
     EXPECT_TRUE(FilterImage(image, image, BlendOver{}, &above));
     const Pixels pixels = ReadPixels(image);
     EXPECT_EQ(pixels[0], 0xFFFE0000u);
@@ -308,9 +308,9 @@ TEST(Blends, TheSecondImageIsScaledToTheSource) {
     EXPECT_GT(pixels[1] & 0xFF, 0u) << "interpolated between two pixels";
 
     // The second image is scaled to the whole source even if the target is smaller.
-    Image corner = MakePicture(1, ARGB32, {0});
-    const Image red = MakePicture(4, ARGB32, {0xFFFF0000, 0, 0, 0, 0, 0, 0, 0});
-    EXPECT_TRUE(FilterImage(MakePicture(4, ARGB32, Pixels(8, 0xFF000000)), corner, BlendOver{}, &red));
+    Image corner = MakeImage(1, ARGB32, {0});
+    const Image red = MakeImage(4, ARGB32, {0xFFFF0000, 0, 0, 0, 0, 0, 0, 0});
+    EXPECT_TRUE(FilterImage(MakeImage(4, ARGB32, Pixels(8, 0xFF000000)), corner, BlendOver{}, &red));
     EXPECT_EQ(ReadPixels(corner), Pixels{0xFFFE0000});
 }
 

@@ -28,7 +28,7 @@ TEST(Image, OwnsItsPalette) {
 }
 
 TEST(Image, CopiesAreClippedToSourceAndTarget) {
-    const Image source = MakePicture(3, ARGB32, {1, 2, 3, 4, 5, 6});
+    const Image source = MakeImage(3, ARGB32, {1, 2, 3, 4, 5, 6});
     const struct {
         Rect area;
         Point position;
@@ -41,7 +41,7 @@ TEST(Image, CopiesAreClippedToSourceAndTarget) {
         {{0, 0, 3, 2}, {INT_MIN, INT_MAX}, {0, 0, 0, 0}},
     };
     for (const auto& c : cases) {
-        Image target = MakePicture(2, ARGB32, {0, 0, 0, 0});
+        Image target = MakeImage(2, ARGB32, {0, 0, 0, 0});
         EXPECT_TRUE(CopyArea(source, c.area, target, c.position));
         EXPECT_EQ(ReadPixels(target), c.expected);
     }
@@ -58,10 +58,10 @@ TEST(Image, CanBeCopiedToAnotherPositionInItself) {
     };
     for (const auto& [position, expected] : cases)
         for (const ColorFormat& format : {ARGB32, GrayPalette}) {
-            Image image = MakePicture(3, format, {1, 2, 3, 4, 5, 6, 7, 8, 9});
+            Image image = MakeImage(3, format, {1, 2, 3, 4, 5, 6, 7, 8, 9});
             EXPECT_TRUE(CopyImage(image, image, position));
             EXPECT_EQ(ReadPixels(image), expected) << position.x << ", " << position.y;
-            image = MakePicture(3, format, {7, 8, 9, 4, 5, 6, 1, 2, 3});
+            image = MakeImage(3, format, {7, 8, 9, 4, 5, 6, 1, 2, 3});
             ImageView upsideDown = image.UpsideDown();
             EXPECT_TRUE(CopyImage(upsideDown, upsideDown, position));
             EXPECT_EQ(ReadPixels(upsideDown), expected) << position.x << ", " << position.y << ", upside down";
@@ -69,7 +69,7 @@ TEST(Image, CanBeCopiedToAnotherPositionInItself) {
 }
 
 TEST(Image, FillsAndClearsAreas) {
-    Image image = MakePicture(2, RGB24, {9, 9, 9, 9});
+    Image image = MakeImage(2, RGB24, {9, 9, 9, 9});
     EXPECT_TRUE(FillArea(image, {1, 0, 9, 1}, {1, 2, 3}));
     EXPECT_TRUE(ClearArea(image, {-2, 1, 1, 2}));
     EXPECT_EQ(ReadPixels(image), (Pixels{9, 0x010203, 0, 9}));
@@ -118,7 +118,7 @@ TEST(Image, DrawingAndCopyingWorkInAllFormats) {
 
 TEST(Image, DrawsCircles) {
     const auto draw = [](int radius, bool fill) {
-        Image image = MakePicture(5, R8, Pixels(25));
+        Image image = MakeImage(5, R8, Pixels(25));
         DrawCircle(image, {2, 2}, radius, {1, 0, 0}, fill);
         return ReadPixels(image);
     };
@@ -137,19 +137,19 @@ TEST(Image, DrawsCircles) {
 
 TEST(Image, MirrorsRows) {
     for (const ColorFormat& format : {R8, R5G6B5, RGB24, ARGB32}) {
-        Image image = MakePicture(3, format, {1, 2, 3});
+        Image image = MakeImage(3, format, {1, 2, 3});
         EXPECT_TRUE(MirrorImage(image));
         EXPECT_EQ(ReadPixels(image), (Pixels{3, 2, 1}));
     }
 }
 
 TEST(Image, FlipsVerticallyAndPremultiplies) {
-    Image image = MakePicture(1, ARGB32, {0x80C86432, 2, 3});
+    Image image = MakeImage(1, ARGB32, {0x80C86432, 2, 3});
     EXPECT_TRUE(FlipVertically(image));
     EXPECT_EQ(ReadPixels(image), (Pixels{3, 2, 0x80C86432}));
     EXPECT_TRUE(PremultiplyAlpha(image));
     EXPECT_EQ(ReadPixels(image)[2], 0x80643219u);
-    image = MakePicture(1, XRGB32, {0xC86432});
+    image = MakeImage(1, XRGB32, {0xC86432});
     EXPECT_TRUE(PremultiplyAlpha(image));
     EXPECT_EQ(ReadPixels(image), Pixels{0xC86432});
 }
@@ -159,7 +159,7 @@ TEST(Image, ChangesToTheFirstLevelDiscardTheOthers) {
     using Change = bool (*)(Image&);
     for (const Change change : {Change(MirrorImage), Change([](Image& image) { return bool(FlipVertically(image)); }),
                                 Change([](Image& image) { return bool(PremultiplyAlpha(image)); })}) {
-        Image image = MakePicture(1, ARGB32, {0x80C86432});
+        Image image = MakeImage(1, ARGB32, {0x80C86432});
         image.mipMapCount = 1, image.cubeMap = true;
         EXPECT_TRUE(change(image));
         EXPECT_EQ(image.mipMapCount, 0);
@@ -168,14 +168,14 @@ TEST(Image, ChangesToTheFirstLevelDiscardTheOthers) {
 }
 
 TEST(Image, SinglePixelsAreReadAndWrittenAsColours) {
-    Image image = MakePicture(2, R5G6B5, {0xF800, 0});
+    Image image = MakeImage(2, R5G6B5, {0xF800, 0});
     EXPECT_EQ(GetPixel(image, {0, 0}), (Color{255, 0, 0}));
     EXPECT_EQ(GetPixel(image, {2, 0}), std::nullopt);
     EXPECT_EQ(GetPixelF(image, {0, -1}), std::nullopt);
     EXPECT_TRUE(SetPixel(image, {1, 0}, {0, 1, 0, 1}));
     EXPECT_FALSE(SetPixel(image, {0, 1}, {}));
     EXPECT_EQ(ReadPixels(image), (Pixels{0xF800, 0x07E0}));
-    EXPECT_EQ(GetMaxPaletteIndex(MakePicture(3, GrayPalette, {4, 17, 3})), 17);
+    EXPECT_EQ(GetMaxPaletteIndex(MakeImage(3, GrayPalette, {4, 17, 3})), 17);
     EXPECT_EQ(GetMaxPaletteIndex(image), std::nullopt);
 }
 

@@ -24,7 +24,7 @@ inline Pixels ReadPixels(const ImageView& image) {
     return pixels;
 }
 
-inline Image MakePicture(int width, const ColorFormat& format, const Pixels& pixels) {
+inline Image MakeImage(int width, const ColorFormat& format, const Pixels& pixels) {
     Image image = MakeImage(width, int(pixels.size()) / width, format);
     for (size_t i = 0; i < pixels.size(); ++i)
         std::copy_n(reinterpret_cast<const uint8_t*>(&pixels[i]), format.bytesPerPixel,
@@ -44,7 +44,7 @@ struct Noise {
 inline Image MakeNoise(int width, int height, const ColorFormat& format) {
     Pixels pixels(size_t(width) * height);
     std::ranges::generate(pixels, Noise());
-    return MakePicture(width, format, pixels);
+    return MakeImage(width, format, pixels);
 }
 
 }  // namespace library

@@ -36,7 +36,7 @@ private:
 };
 
 TEST(Sheets, FiltersMatchTheReferenceImage) {
-    const Image village = LoadPicture("village"), dusk = MakePicture(3, ARGB32, {0xFF201040, 0xFFE06030, 0xFFFFF0B0});
+    const Image village = LoadPicture("village"), dusk = MakeImage(3, ARGB32, {0xFF201040, 0xFFE06030, 0xFFFFF0B0});
     const ImageFilter filters[] = {Mono{},
                                    Mono{.blue = -60, .red = 40},
                                    Gauss{8, 400},
