@@ -376,18 +376,6 @@ std::vector<Image> DrawScenes(Renderer renderer, int maxTextureSize = INT_MAX, i
 
 int Channel(uint32_t pixel, int shift) { return int(pixel >> shift & 255); }
 
-// Returns the largest difference in any channel, and its position.
-std::pair<int, Point> FindDifference(const Image& a, const Image& b) {
-    std::pair<int, Point> largest = {};
-    for (int y = 0; y < a.height; ++y)
-        for (int x = 0; x < a.width; ++x)
-            for (const int shift : {0, 8, 16}) {
-                const int d = std::abs(Channel(a.Row<uint32_t>(y)[x], shift) - Channel(b.Row<uint32_t>(y)[x], shift));
-                if (d > largest.first) largest = {d, {x, y}};
-            }
-    return largest;
-}
-
 bool IsDrawn(const Image& image, int x, int y) {
     return (image.Row<uint32_t>(y)[x] & 0xFFFFFF) != (ToARGB(Background) & 0xFFFFFF);
 }

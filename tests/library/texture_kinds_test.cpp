@@ -1,6 +1,5 @@
 // Passes each kind of texture to each function that takes one. The result must match that of a plain texture with the
 // same pixels, except where the headers document a difference.
-#include <cstdlib>
 #include <tuple>
 
 #include "library/core/background.h"
@@ -265,16 +264,6 @@ Image RunAndCapture(int texture, const std::function<bool(int)>& call) {
     return actual;
 }
 
-// Returns the largest difference in any colour channel, or only in red.
-int FindDifference(const ImageView& a, const ImageView& b, bool onlyRed = false) {
-    int largest = 0;
-    for (int y = 0; y < a.height; ++y)
-        for (int x = 0; x < a.width; ++x)
-            for (int i = onlyRed ? 2 : 0; i < 3; ++i)
-                largest = std::max(largest, std::abs(a.At(x, y)[i] - b.At(x, y)[i]));
-    return largest;
-}
-
 TEST_P(TextureKinds, TexturesBehaveLikePlainTextures) {
     for (const TextureKind& kind : Kinds) {
         SCOPED_TRACE(kind.name);
@@ -291,8 +280,10 @@ TEST_P(TextureKinds, TexturesBehaveLikePlainTextures) {
                 RunAndCapture(*MakeTexture(pixels, {.renderTarget = needs == Renderable}, nullptr), call);
             const Image actual = RunAndCapture(kind.make(), call);
             ASSERT_TRUE(expected && actual) << name;
-            const int tolerance = read->format.SameLayout(R5G6B5) ? 10 : 2;  // 5 bits have steps of 8
-            EXPECT_LE(FindDifference(actual, expected, read->format.SameLayout(R8)), tolerance) << name;
+            const int tolerance = read->format.SameLayout(R5G6B5) ? 10 : 2;           // 5 bits have steps of 8
+            const ColorFormat& compared = read->format.SameLayout(R8) ? R8 : XRGB32;  // R8 compares only red
+            const auto difference = FindDifference(ConvertedCopy(actual, compared), ConvertedCopy(expected, compared));
+            EXPECT_LE(difference.largest, tolerance) << name;
         };
         for (const auto& [name, needs, draw] : Draws)
             compare(name, needs, [draw = draw](int t) { return SetRenderTarget(BackScreen), draw(t), true; });
@@ -313,7 +304,7 @@ TEST_P(TextureKinds, SoftwareRendererDoesNotDrawOnOneOrTwoChannelTargets) {
         DrawRotated(MakePlain(), {.at = {8, 8}, .angle = 1});
         DrawWithSecondTexture({.texture = MakePlain(), .kind = SecondTexture::CrossFade, .onScreen = true});
         SetSecondTexture();
-        EXPECT_EQ(FindDifference(ConvertedCopy(*ReadTexture(screen), XRGB32), before), 0);
+        ExpectEqual(ConvertedCopy(*ReadTexture(screen), XRGB32), before);
     }
 }
 
@@ -328,7 +319,7 @@ TEST_P(TextureKinds, TexturesAreRestoredAfterContextLoss) {
     platform::gpu::LoseDevice();
     PresentFrame();
     for (const auto& [name, texture, before] : textures)
-        EXPECT_EQ(FindDifference(ConvertedCopy(*ReadTexture(texture), XRGB32), before), 0) << name;
+        EXPECT_EQ(FindDifference(ConvertedCopy(*ReadTexture(texture), XRGB32), before).largest, 0) << name;
 }
 
 // The software renderer takes over, although it can't render to targets with alpha.
@@ -339,7 +330,7 @@ TEST_P(TextureKinds, FontsAndTexturesSurviveFallbackToSoftware) {
         ClearScreen();
         const Image empty = ReadScreen();
         DrawText("WM", {}, {.font = font});
-        return FindDifference(ReadScreen(), empty) > 200;
+        return FindDifference(ReadScreen(), empty).largest > 200;
     };
     EXPECT_TRUE(isTextVisible(font) && isTextVisible(DefaultFont));
     DrawnText icon;  // its texture survives the loss

@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <climits>
 #include <cmath>
-#include <cstring>
 #include <map>
 #include <numbers>
 
@@ -218,9 +217,7 @@ TEST_P(Text, GlyphsStayCorrectWhenTheCacheOverflows) {
     for (int i = 0; i < 100; ++i) draw(toUtf8(0x4E00 + i));
     for (const auto& [text, before] : pictures) {
         SCOPED_TRACE(text);
-        const Image after = draw(text);
-        for (int y = 0; y < Height; ++y)
-            ASSERT_TRUE(std::equal(before.Row<uint32_t>(y), before.Row<uint32_t>(y) + Width, after.Row<uint32_t>(y)));
+        ExpectEqual(draw(text), before);
     }
 }
 
@@ -287,9 +284,7 @@ TEST_P(Text, DrawnTextCanBeRedrawnWhileItsGlyphsAreCached) {
     const Image first = Render(draw);
     const bool onGpu = GetParam() != Renderer::Software;
     const Image again = Render([&] { EXPECT_EQ(drawn.Draw(), onGpu); });
-    if (onGpu) {
-        EXPECT_EQ(std::memcmp(first.pixels, again.pixels, size_t(first.pitch) * Height), 0);
-    }
+    if (onGpu) ExpectEqual(first, again);
 
     ClearGlyphs();
     EXPECT_FALSE(drawn.Draw());

@@ -12,6 +12,7 @@
 #include "library/image/image.h"
 #include "library/window/window.h"
 #include "platform/window.h"
+#include "tests/library/graphics/graphics_test.h"
 #include "tests/support/support.h"
 
 namespace library {
@@ -83,12 +84,6 @@ inline void ExpectNear(Rect a, Rect b, int tolerance) {
     EXPECT_NEAR(a.top, b.top, tolerance);
     EXPECT_NEAR(a.right, b.right, tolerance);
     EXPECT_NEAR(a.bottom, b.bottom, tolerance);
-}
-inline void ExpectEqual(const Image& a, const Image& b) {
-    int different = 0;
-    for (int y = 0; y < a.height; ++y)
-        for (int x = 0; x < a.width; ++x) different += At(a, x, y) != At(b, x, y);
-    EXPECT_EQ(different, 0);
 }
 
 }  // namespace library

@@ -137,8 +137,7 @@ TEST_P(Blends, DoNotAffectTheNextDrawInABatch) {
         return *ReadTexture(BackScreen);
     };
     const Image batched = drawPairs([] {}), separate = drawPairs(hardware::Flush);
-    for (int y = 0; y < 2 * count; ++y)
-        for (int x = 0; x < 2 * count; ++x)
-            ASSERT_EQ(batched.Row<uint32_t>(y)[x], separate.Row<uint32_t>(y)[x])
-                << "blend " << codes[y / 2] << " after " << codes[x / 2];
+    const Rect drawn = {0, 0, 2 * count, 2 * count};
+    const auto [difference, position] = FindDifference(batched.Part(drawn), separate.Part(drawn));
+    EXPECT_EQ(difference, 0) << "blend " << codes[position.y / 2] << " after " << codes[position.x / 2];
 }

@@ -120,19 +120,11 @@ TEST_P(AllFilters, GiveTheSameResultOnTheGpuAndInSoftware) {
         ASSERT_EQ(device[i].succeeded, software[i].succeeded) << "filter " << filter.index();
         // Resizing filters may differ by 1, and blends with a scaled second texture by 2.
         const bool scales = TraitsOf(filter).resizes, covers = TraitsOf(filter).scalesSecond && i % 3 == 2;
-        int largest = 0;
-        Point position;
-        for (int y = 0; y < 60; ++y)
-            for (int x = 0; x < 70; ++x)
-                for (int channel = 0; channel < 4; ++channel) {
-                    const int a = device[i].target.At(x, y)[channel], b = software[i].target.At(x, y)[channel];
-                    if (std::abs(a - b) > largest) largest = std::abs(a - b), position = {x, y};
-                }
-        EXPECT_LE(largest, scales   ? 1
-                           : covers ? 2
-                                    : 0)
-            << "filter " << filter.index() << (blend ? ", blend " + std::to_string(int(blend->type)) : "") << ", call "
-            << i % callsPerFilter << " at " << position.x << ", " << position.y;
+        const int tolerance = scales ? 1 : covers ? 2 : 0;
+        const auto [difference, position] = FindDifference(device[i].target, software[i].target);
+        EXPECT_LE(difference, tolerance) << "filter " << filter.index()
+                                         << (blend ? ", blend " + std::to_string(int(blend->type)) : "") << ", call "
+                                         << i % callsPerFilter << " at " << position.x << ", " << position.y;
     }
 }
 

@@ -2,7 +2,9 @@
 #pragma once
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <array>
+#include <cstdlib>
 #include <functional>
 #include <string>
 
@@ -72,5 +74,25 @@ inline Image ReadScreen(Size size = {Width, Height}) {
     return image;
 }
 inline uint32_t PixelAt(int x, int y) { return ReadScreen().Row<uint32_t>(y)[x] & 0xFFFFFF; }
+
+struct ImageDifference {
+    int largest = 0;  // in any channel, 0 to 255
+    Point position;
+};
+// Compares two images that have the same size and the same format, with 8 bits per channel.
+inline ImageDifference FindDifference(const ImageView& a, const ImageView& b) {
+    const int channels = a.format.HasAlpha() ? 4 : std::min<int>(a.format.bytesPerPixel, 3);  // XRGB32 has 3
+    ImageDifference difference;
+    for (int y = 0; y < a.height; ++y)
+        for (int x = 0; x < a.width; ++x)
+            for (int i = 0; i < channels; ++i)
+                if (const int d = std::abs(a.At(x, y)[i] - b.At(x, y)[i]); d > difference.largest)
+                    difference = {d, {x, y}};
+    return difference;
+}
+inline void ExpectEqual(const ImageView& a, const ImageView& b) {
+    const auto [difference, position] = FindDifference(a, b);
+    EXPECT_EQ(difference, 0) << "at " << position.x << ", " << position.y;
+}
 
 }  // namespace library

@@ -1,7 +1,6 @@
 // A small painting tool built on the library: layers with alpha are rendered separately and composited over a
 // background. The scene combines many drawing features and is compared with the reference image pictures/painting.png.
 #include <cmath>
-#include <cstdlib>
 
 #include "graphics_test.h"
 #include "library/image/image_file.h"
@@ -93,14 +92,6 @@ void DrawCanvas(int day, int night, int leaf, int glow) {
     DeleteHandle(copy);
 }
 
-int FindMaxDifference(const ImageView& a, const ImageView& b) {
-    int largest = 0;
-    for (int y = 0; y < a.height; ++y)
-        for (int x = 0; x < a.width; ++x)
-            for (int i = 0; i < 3; ++i) largest = std::max(largest, std::abs(int(a.At(x, y)[i]) - int(b.At(x, y)[i])));
-    return largest;
-}
-
 }  // namespace
 
 class PaintingTest : public DeviceTest {};
@@ -115,14 +106,13 @@ TEST_P(PaintingTest, MatchesTheReferenceImage) {
     SetRenderTarget(MakeTexture(CanvasSize, {.format = TextureFormat::XRGB8, .renderTarget = true}).ValueOr(-1));
     DrawCanvas(day, night, leaf, MakeGlow());
     const Image rendered = ReadScreen(CanvasSize);
-    EXPECT_LE(FindMaxDifference(rendered.Part({20, 200, 100, 280}), rendered.Part({120, 200, 200, 280})), 3)
+    EXPECT_LE(FindDifference(rendered.Part({20, 200, 100, 280}), rendered.Part({120, 200, 200, 280})).largest, 3)
         << "compositing a layer must give the same result as drawing directly";
 
     const std::string file = support::ReadText(PICTURES "/painting.png");
     const auto reference = LoadImage(support::Bytes(file));
-    Image colors = MakeImage(CanvasSize.width, CanvasSize.height, ARGB32);
     const bool matches = reference && reference->width == CanvasSize.width && reference->height == CanvasSize.height &&
-                         CopyImage(*reference, colors) && FindMaxDifference(rendered, colors) <= 4;
+                         FindDifference(rendered, ConvertedCopy(*reference, ARGB32)).largest <= 4;
     if (!matches) {
         EXPECT_TRUE(WritePNG("painting.png", rendered, 9));
     }

@@ -85,10 +85,7 @@ TEST_P(LostDevice, TexturesOfEveryOriginAreRestored) {
     SetDrawArea({0, 0, Width, Height});
     EXPECT_EQ(canvasLost, 1);
     EXPECT_EQ(fileLost, 0);
-    const Image after = draw();
-    for (int y = 0; y < Height; ++y)
-        for (int x = 0; x < Width; ++x)
-            ASSERT_EQ(after.Row<uint32_t>(y)[x], before.Row<uint32_t>(y)[x]) << x << ", " << y;
+    ExpectEqual(draw(), before);
     PresentFrame();
     SetLostFlag(canvas, nullptr);
     SetLostFlag(file, nullptr);

@@ -670,15 +670,6 @@ static int MakeWipe(int width, int height, bool inAlpha) {
     return LoadWipe(folder / "wipe.bmp").ValueOr(-1);
 }
 
-static void ExpectEqual(const Image& a, const Image& b, int tolerance = 0) {
-    for (int y = 0; y < a.height; ++y)
-        for (int x = 0; x < a.width; ++x)
-            for (const int shift : {0, 8, 16})
-                ASSERT_NEAR(int(a.Row<uint32_t>(y)[x] >> shift & 255), int(b.Row<uint32_t>(y)[x] >> shift & 255),
-                            tolerance)
-                    << x << ", " << y;
-}
-
 TEST_P(Textures, WipeIsTheSameWhenATextureIsDrawnInParts) {
     const int texture = MakeTexture(40, 24, Noise);
     const auto draw = [&](int wipe, const std::function<void()>& draws) {

@@ -225,12 +225,10 @@ TEST_P(Figures, CopiesLookLikeSingleDraws) {
         if (instanced) DrawModel(figure);
         rendered[instanced] = ReadScreen({320, 240});
     }
+    ExpectEqual(rendered[0], rendered[1]);
     int pixels = 0;
     for (int y = 0; y < 240; ++y)
-        for (int x = 0; x < 320; ++x) {
-            ASSERT_EQ(rendered[0].Row<uint32_t>(y)[x], rendered[1].Row<uint32_t>(y)[x]);
-            pixels += rendered[0].At(x, y)[2] > 50;
-        }
+        for (int x = 0; x < 320; ++x) pixels += rendered[0].At(x, y)[2] > 50;
     EXPECT_GT(pixels, 9000);
 }
 
