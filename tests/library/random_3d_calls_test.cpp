@@ -229,7 +229,7 @@ INSTANTIATE_TEST_SUITE_P(, Random3DCalls, testing::Values(Renderer::Software, Re
 
 TEST_P(Random3DCalls, SurviveExtremeArguments) {
     Resources resources;
-    const int image = MakeTexture(60, 40, [](int x, int y) { return uint32_t(x * 7919 + y * 104729) * 2654435761u; });
+    const int image = MakeTexture(60, 40, TranslucentNoise);
     resources.textures = {image, MakePart(image, {10, 10, 30, 30}).ValueOr(-1)};
     for (const bool cube : {false, true})
         if (const auto screen =

@@ -216,11 +216,10 @@ INSTANTIATE_TEST_SUITE_P(, RandomCalls, testing::Values(Renderer::Software, Rend
 
 TEST_P(RandomCalls, SurviveExtremeArguments) {
     Resources resources;
-    const auto noise = [](int x, int y) { return uint32_t(x * 7919 + y * 104729) * 2654435761u; };
-    resources.image = MakeImage(70, 50, noise);
-    resources.textures = {MakeTexture(60, 40, noise),
+    resources.image = MakeImage(70, 50, TranslucentNoise);
+    resources.textures = {MakeTexture(60, 40, TranslucentNoise),
                           MakeTexture(Size{90, 70}, {.format = TextureFormat::XRGB8, .renderTarget = true}).ValueOr(-1),
-                          MakeTexture(17000, 3, noise)};
+                          MakeTexture(17000, 3, TranslucentNoise)};
     resources.textures.resize(12, -1);
     resources.fonts = {MakeFont({.size = 20}).ValueOr(-1),
                        MakeFont({.size = 30, .smoothing = Smoothing::Finer, .outline = 3}).ValueOr(-1)};

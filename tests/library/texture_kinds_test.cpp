@@ -25,23 +25,23 @@ const support::TemporaryFolder* files;
 int customShader;  // samples the first of a material's `customTextures`
 
 // Returns an image in which only red varies, since every format has that channel.
-Image Noise(int seed = 0, const ColorFormat& format = XRGB32, int side = Side) {
+Image MakeRedNoise(int seed = 0, const ColorFormat& format = XRGB32, int side = Side) {
     const auto pixel = [seed](int x, int y) {
         return uint32_t(x * 7919 + y * 104729 + seed) * 2654435761u | 0xFF00FFFF;
     };
     return ConvertedCopy(MakeImage(side, side, pixel), format);
 }
-int MakePlain(int seed = 0) { return *MakeTexture(Noise(seed)); }
+int MakePlain(int seed = 0) { return *MakeTexture(MakeRedNoise(seed)); }
 int Load(const char* name) { return LoadTexture(*files / name).ValueOr(-1); }
 int MakeWritten(const TextureOptions& options) {
     const int texture = MakeTexture({Side, Side}, options).ValueOr(-1);
-    (void)WriteTexture(texture, {}, Noise());
+    (void)WriteTexture(texture, {}, MakeRedNoise());
     return texture;
 }
 int MakeDrawn(const TextureOptions& options) {  // leaves the texture selected as the draw screen
     const int texture = MakeTexture({Side, Side}, options).ValueOr(-1);
     SetRenderTarget(texture);
-    DrawImage(Noise(), {});
+    DrawImage(MakeRedNoise(), {});
     return texture;
 }
 
@@ -68,7 +68,7 @@ constexpr struct TextureKind {
     {"mipmapped", [] { return MakeWritten({.format = TextureFormat::XRGB8, .renderTarget = true, .levels = 0}); }, 0},
     {"16 bits", [] { return MakeWritten({.format = TextureFormat::R5G6B5, .renderTarget = true}); }, 0},
     {"floats", [] { return MakeWritten({.format = TextureFormat::RGBA32F}); }},
-    {"R16", [] { return *MakeTexture(Noise(0, SetupChannelFormat(1, 16))); }, Renderable | Filterable},
+    {"R16", [] { return *MakeTexture(MakeRedNoise(0, SetupChannelFormat(1, 16))); }, Renderable | Filterable},
     {"RG16F", [] { return MakeDrawn({.format = TextureFormat::RG16F, .renderTarget = true}); },
      Filterable | Restorable},
     {"wipe image", [] { return *LoadWipe(*files / "plain.png"); }, Renderable | Filterable,
@@ -76,7 +76,7 @@ constexpr struct TextureKind {
     {"loading", [] { return InBackground(), Load("plain.png"); }, Renderable | Reloadable},
     {"part",
      [] {
-         return *MakePart(*MakeTexture(Noise(0, XRGB32, 40), TargetOptions, nullptr), Rect{8, 4, 24, 20});
+         return *MakePart(*MakeTexture(MakeRedNoise(0, XRGB32, 40), TargetOptions, nullptr), Rect{8, 4, 24, 20});
      },
      FullImage},
     {"split into pieces",
@@ -152,7 +152,7 @@ constexpr struct {
          SetSecondTexture({t, 128, 255});
          FillTexture(t, {255, 255, 255}, Rect{0, 0, 8, 8});
          DrawTexture(MakePlain(1), {0, 0});
-         EXPECT_NEAR(PixelAt(3, 3) >> 16, GetPixel(Noise(1), {3, 3})->red, 2);
+         EXPECT_NEAR(PixelAt(3, 3) >> 16, GetPixel(MakeRedNoise(1), {3, 3})->red, 2);
      }},
     {"material", DrawnIn3D, [](int t) { DrawQuad3D({.texture = {t}}); }},
     {"nearest-neighbour material", DrawnIn3D, [](int t) { DrawQuad3D({.ink = {}, .texture = {t}}); }},
@@ -201,7 +201,7 @@ constexpr struct {
      }},
     {"write", 0,
      [](int t) {
-         return bool(WriteTexture(t, {5, 6}, Noise(1)));
+         return bool(WriteTexture(t, {5, 6}, MakeRedNoise(1)));
      }},
     {"fill", 0,
      [](int t) {
@@ -227,11 +227,12 @@ protected:
         files = &folder;
         const char* text = "uniform sampler2D texture11; void main() { result = texture2D(texture11, uv); }";
         customShader = UsesGpu() ? *MakeShader(ShaderKind::Pixel, text) : 0;
-        ASSERT_TRUE(WritePNG(folder / "plain.png", Noise(), 1) && WritePNG(folder / "other.png", Noise(1), 1));
+        ASSERT_TRUE(WritePNG(folder / "plain.png", MakeRedNoise(), 1) &&
+                    WritePNG(folder / "other.png", MakeRedNoise(1), 1));
         const Image half = MakeImage(Side, Side, [](int x, int) { return x < 7 ? 0xFF00FFFF : 0xFFFFFF00; });
         ASSERT_TRUE(WritePNG(folder / "half.png", ConvertedCopy(half, XRGB32), 1));
         support::RunFfmpeg("-i " + folder / "plain.png" + " -c:v rawvideo -pix_fmt yuv420p " + folder / "film.avi");
-        Image cube = Noise(0, XRGB32, 3 * Side);  // large enough for six faces
+        Image cube = MakeRedNoise(0, XRGB32, 3 * Side);  // large enough for six faces
         cube.width = cube.height = Side, cube.pitch = 4 * Side, cube.cubeMap = true;
         ASSERT_TRUE(WriteDDS(folder / "cube.dds", cube));
         std::vector<uint32_t> blocks = {0x20534444, 124, 0x1007, Side, Side};

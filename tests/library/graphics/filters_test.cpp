@@ -49,10 +49,6 @@ std::vector<ImageFilter> ListFilters() {
     return filters;
 }
 
-uint32_t Noise(int x, int y) {
-    const uint32_t n = uint32_t(x) * 374761393 + uint32_t(y) * 668265263;
-    return (n ^ n >> 13) * 1274126177u;
-}
 // A ball with a soft edge on a transparent background.
 uint32_t Ball(int x, int y) {
     const int distance = (x - 30) * (x - 30) + (y - 24) * (y - 24), alpha = std::clamp(700 - distance, 0, 255);
@@ -71,14 +67,14 @@ std::vector<FilterResult> FilterAll(Renderer renderer) {
     std::vector<FilterResult> results;
     EXPECT_TRUE(OpenGraphics(renderer));
     constexpr int W = 60, H = 48;
-    const int sources[] = {MakeTexture(W, H, Noise), MakeTexture(W, H, Ball)};
+    const int sources[] = {MakeTexture(W, H, TranslucentNoise), MakeTexture(W, H, Ball)};
     const int second = MakeTexture(W, H, [](int x, int y) { return Ball(y, x) ^ (x > 40 ? 0xFF00FF : 0); });
     const int larger = MakeTexture(90, 30, Ball),
               opaque = MakeTexture(Size{W, H}, {.format = TextureFormat::XRGB8}).ValueOr(-1);
-    EXPECT_TRUE(WriteTexture(opaque, {}, MakeImage(W, H, Noise)));
+    EXPECT_TRUE(WriteTexture(opaque, {}, MakeImage(W, H, TranslucentNoise)));
     const int luma = MakeTexture(Size{W, H}, {.format = TextureFormat::R8}).ValueOr(-1),
               chroma = MakeTexture(Size{W / 2, H / 2}, {.format = TextureFormat::RG8}).ValueOr(-1);
-    const Image noise = MakeImage(W, H, Noise);
+    const Image noise = MakeImage(W, H, TranslucentNoise);
     Image plane = MakeImage(W, H, R8), planes = MakeImage(W / 2, H / 2, RG8);
     CopyImage(noise, plane), CopyImage(noise, planes);
     EXPECT_TRUE(WriteTexture(luma, {}, plane) && WriteTexture(chroma, {}, planes));
@@ -96,7 +92,7 @@ std::vector<FilterResult> FilterAll(Renderer renderer) {
                     FilterOptions callOptions = options;
                     callOptions.premultiplied = premultiplied;
                     callOptions.second = yuv ? chroma : callOptions.second ? callOptions.second : second;
-                    const int target = MakeTexture(70, 60, [](int x, int y) { return Noise(y, x); });
+                    const int target = MakeTexture(70, 60, [](int x, int y) { return TranslucentNoise(y, x); });
                     const bool succeeded = bool(FilterTexture(image, target, filter, callOptions));
                     results.push_back({succeeded, Read(target)});
                     DeleteHandle(target);

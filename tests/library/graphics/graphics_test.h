@@ -66,6 +66,15 @@ inline int MakeTexture(int width, int height, const std::function<uint32_t(int x
     return MakeTexture(MakeImage(width, height, pixel)).ValueOr(-1);
 }
 
+// Pseudorandom pixels for MakeImage and MakeTexture. Noise is opaque and never black.
+inline uint32_t Noise(int x, int y) {
+    return 0xFF000100 | ((uint32_t(x * 7919 + y * 104729) * 2654435761u) >> 8 & 0xFFFFFF);
+}
+inline uint32_t TranslucentNoise(int x, int y) {
+    const uint32_t n = uint32_t(x) * 374761393 + uint32_t(y) * 668265263;
+    return (n ^ n >> 13) * 1274126177u;
+}
+
 // Returns the pixels of the current draw screen, as 0xFFRRGGBB.
 inline Image ReadScreen(Size size = {Width, Height}) {
     Image image = MakeImage(size.width, size.height, ARGB32);

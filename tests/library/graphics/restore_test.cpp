@@ -13,8 +13,6 @@ using namespace library;
 
 namespace {
 
-uint32_t Noise(int x, int y) { return 0xFF000000 | ((uint32_t(x * 7919 + y * 104729) * 2654435761u) >> 8 & 0xFFFFFF); }
-
 class LostDevice : public testing::TestWithParam<Renderer> {
 protected:
     void SetUp() override {

@@ -62,10 +62,6 @@ TEST_P(Textures, CorruptImagesAreNotOpenedAsMovies) {
     SetMovieHooks({});
 }
 
-static uint32_t Noise(int x, int y) {
-    return 0xFF000100 | ((uint32_t(x * 7919 + y * 104729) * 2654435761u) >> 8 & 0xFFFFFF);
-}
-
 // Draws the texture on a black screen and returns the screen.
 static Image Draw(int texture) {
     ClearScreen();
