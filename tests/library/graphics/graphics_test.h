@@ -9,6 +9,7 @@
 #include <string>
 
 #include "library/core/handles.h"
+#include "library/graphics/draw_3d.h"
 #include "library/graphics/drawing.h"
 #include "library/graphics/screens.h"
 #include "library/graphics/textures.h"
@@ -73,6 +74,17 @@ inline uint32_t Noise(int x, int y) {
 inline uint32_t TranslucentNoise(int x, int y) {
     const uint32_t n = uint32_t(x) * 374761393 + uint32_t(y) * 668265263;
     return (n ^ n >> 13) * 1274126177u;
+}
+
+// Returns a triangle strip that covers the screen when drawn with the default camera.
+inline std::array<Vertex3D, 4> MakeFullScreenQuad() {
+    std::array<Vertex3D, 4> corners;
+    for (size_t i = 0; i < 4; ++i)
+        corners[i] = {.position = {i % 2 ? float(Width) : 0, i < 2 ? float(Height) : 0, 0},
+                      .tangent = {1, 0, 0},
+                      .binormal = {0, 1, 0},
+                      .uv = {i % 2, i / 2}};
+    return corners;
 }
 
 // Returns the pixels of the current draw screen, as 0xFFRRGGBB.

@@ -170,14 +170,7 @@ protected:
         }
         ClearScreen();
         DrawBox({0, 0, Width, Height}, wall.background);
-        std::vector<Vertex3D> corners(4);
-        for (size_t i = 0; i < 4; ++i)
-            corners[i] = {.position = {i % 2 ? float(Width) : 0, i < 2 ? float(Height) : 0, 0},
-                          .normal = {0, 0, -1},
-                          .tangent = {1, 0, 0},
-                          .binormal = {0, 1, 0},
-                          .uv = {i % 2, i / 2}};
-        DrawVertices3D({.vertices = corners, .primitive = PrimitiveType::TriangleStrip}, wall.material);
+        DrawVertices3D({.vertices = MakeFullScreenQuad(), .primitive = PrimitiveType::TriangleStrip}, wall.material);
 
         const Image screen = ReadScreen();
         int largest = 0;
@@ -344,10 +337,8 @@ TEST_P(Walls, AreBrightestWhereTheLightIsStrongest) {
                 const ColorF light = {strength, strength, strength, 1};
                 *LookupHandle<Light>(GetDefaultLight()) = {
                     .kind = Light::Directional, .diffuse = light, .specular = light};
-                std::vector<Vertex3D> corners(4);
-                for (size_t i = 0; i < 4; ++i)
-                    corners[i] = {.position = {i % 2 ? float(Width) : 0, i < 2 ? float(Height) : 0, 0},
-                                  .normal = c.normal};
+                auto corners = MakeFullScreenQuad();
+                for (Vertex3D& corner : corners) corner.normal = c.normal;
                 Material material = {.kind = c.kind};
                 if (c.ramp == &Material::toonSpecularRamp) material.specular = {1, 1, 1, 1};
                 material.*c.ramp = {.handle = ramp, .blend = TextureBlend::Multiply};

@@ -11,14 +11,9 @@
 namespace library {
 namespace {
 
-// Draws a quad that covers the whole screen.
 void DrawFullScreenQuad(const Material& material) {
-    std::vector<Vertex3D> corners(4);
-    for (size_t i = 0; i < 4; ++i)
-        corners[i] = {.position = {i % 2 ? float(Width) : 0, i < 2 ? float(Height) : 0, 0},
-                      .normal = {0, 0, -1},
-                      .uv = {i % 2, i / 2},
-                      .custom = {0, 0, .2f, 0}};
+    auto corners = MakeFullScreenQuad();
+    for (Vertex3D& corner : corners) corner.custom = {0, 0, .2f, 0};
     DrawVertices3D({.vertices = corners, .primitive = PrimitiveType::TriangleStrip}, material);
 }
 
