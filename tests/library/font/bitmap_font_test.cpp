@@ -16,10 +16,7 @@ std::string AsText(std::span<const std::byte> bytes) {
 
 // Creates an 8 x 8 icon: a square with a transparent border.
 int MakeIcon(Color color) {
-    Image image = MakeImage(8, 8, ARGB32);
-    for (int y = 0; y < 8; ++y)
-        for (int x = 0; x < 8; ++x) image.Row<uint32_t>(y)[x] = x && y && x < 7 && y < 7 ? ToARGB(color) : 0;
-    return MakeTexture(image).ValueOr(-1);
+    return MakeTexture(8, 8, [color](int x, int y) { return x && y && x < 7 && y < 7 ? ToARGB(color) : 0; });
 }
 
 }  // namespace

@@ -134,10 +134,7 @@ TEST_P(Text, HandlesHugeSizesAndOutlines) {
 }
 
 TEST_P(Text, OneWipeSpansTheWholeString) {
-    Image image = MakeImage(200, 40, ARGB32);
-    for (int y = 0; y < 40; ++y)
-        for (int x = 0; x < 200; ++x) image.Row<uint32_t>(y)[x] = uint32_t(x) << 24;
-    const int wipe = MakeTexture(image).ValueOr(-1);
+    const int wipe = MakeTexture(200, 40, [](int x, int) { return uint32_t(x) << 24; });
     const int font = MakeFont({.face = "IPAGothic", .size = 40, .thickness = 9, .smoothing = Smooth}).ValueOr(-1);
     const auto draw = [&] { DrawText("一一一一一", {50, 20}, {.font = font}); };
     const Rect all = FindBounds(Render(draw));

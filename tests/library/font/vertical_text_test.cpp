@@ -46,10 +46,7 @@ TEST_P(Text, IconsAreRotatedLikeGlyphsInVerticalText) {
         const char* face;
         Point corner;  // position of the red corner in vertical text
     } cases[] = {{"IPAGothic", {Side - 1, 0}}, {"@IPAGothic", {0, 0}}};
-    Image image = MakeImage(Side, Side, ARGB32);
-    for (int y = 0; y < Side; ++y)
-        for (int x = 0; x < Side; ++x) image.Row<uint32_t>(y)[x] = x || y ? 0xFFFFFFFF : 0xFFFF0000;
-    const int icon = MakeTexture(image).ValueOr(-1);
+    const int icon = MakeTexture(Side, Side, [](int x, int y) { return x || y ? 0xFFFFFFFF : 0xFFFF0000; });
     for (const auto& c : cases) {
         SCOPED_TRACE(c.face);
         const int font = Make(c.face, 16, Smooth);
