@@ -3,7 +3,7 @@
 #include <bit>
 #include <cmath>
 
-#include "pictures.h"
+#include "test_images.h"
 
 namespace library {
 namespace {
@@ -118,8 +118,8 @@ TEST(Convert, PixelsCanBeSkippedOrMirrored) {
         {.source = source, .target = target, .area = {1, 0, 3, 1}, .position = {0, 0}, .mirrored = true}));
     EXPECT_EQ(ReadPixels(target), (Pixels{0xFF0000FF, 0xFF000002, 7}));
 
-    const Image indexes = MakeImage(3, GrayPalette, {1, 2, 1});
-    EXPECT_TRUE(ConvertPixels({.source = indexes, .target = target, .area = indexes.Bounds(), .skip = 1}));
+    const Image indices = MakeImage(3, GrayPalette, {1, 2, 1});
+    EXPECT_TRUE(ConvertPixels({.source = indices, .target = target, .area = indices.Bounds(), .skip = 1}));
     EXPECT_EQ(ReadPixels(target), (Pixels{0xFF0000FF, 0xFF020202, 7}));
 }
 
@@ -142,7 +142,7 @@ TEST(Convert, DitherKeepsTheBrightness) {
     EXPECT_EQ(ReadPixels(target), Pixels{0xFFFF});
 }
 
-TEST(Convert, PalettesCopyTheirIndexesOrFindTheNearestColour) {
+TEST(Convert, PalettesCopyTheirIndicesOrFindTheNearestColour) {
     constexpr Palette swapped = {0xFF00FF, 0x102030};
     const Image source = MakeImage(2, SetupPaletteFormat(Colors), {1, 0});
     Image target = MakeImage(2, 1, SetupPaletteFormat(swapped));
@@ -152,7 +152,7 @@ TEST(Convert, PalettesCopyTheirIndexesOrFindTheNearestColour) {
     EXPECT_EQ(ReadPixels(target), (Pixels{0, 1}));
 }
 
-TEST(Convert, IndexesArePackedInPairs) {
+TEST(Convert, IndicesArePackedInPairs) {
     ColorFormat packed = GrayPalette;
     packed.bitsPerPixel = 4;
     packed.bytesPerPixel = 0;

@@ -7,7 +7,7 @@
 #include <numeric>
 
 #include "library/image/png_filters.h"
-#include "pictures.h"
+#include "test_images.h"
 #include "tests/support/support.h"
 
 namespace library {
@@ -69,14 +69,14 @@ Bytes BMP(int width, int height, uint16_t bits, uint32_t compression, const Byte
     return Join({{'B', 'M'}, LittleEndian(0, 0, uint32_t(14 + header.size())), header, pixels});
 }
 
-Bytes TGA(uint8_t type, uint16_t width, uint16_t height, uint8_t bits, uint8_t directions, const Bytes& pixels,
+Bytes TGA(uint8_t type, uint16_t width, uint16_t height, uint8_t bits, uint8_t descriptor, const Bytes& pixels,
           const Bytes& colors = {}) {
     return Join({{0, type == 1},
                  {type},
                  LittleEndian(uint16_t(0), uint16_t(colors.size() / 3)),
                  {uint8_t(colors.empty() ? 0 : 24)},
                  LittleEndian(0, width, height),
-                 {bits, directions},
+                 {bits, descriptor},
                  colors,
                  pixels});
 }
@@ -509,9 +509,9 @@ TEST(ImageFiles, WrittenFilesCanBeReadBack) {
     const Image white = MakeImage(1, X1R5G5B5, {0x7FFF});
     ASSERT_TRUE(WriteBMP(path, white));
     EXPECT_EQ(ReadPixels(*readBack()), Pixels{0xF8F8F8});
-    const Image indexes = MakeImage(3, RGB332Palette, {1, 2, 3, 4, 5, 6});
-    ASSERT_TRUE(WriteBMP(path, indexes));
-    EXPECT_EQ(ReadPixels(*readBack()), ReadPixels(indexes));
+    const Image indices = MakeImage(3, RGB332Palette, {1, 2, 3, 4, 5, 6});
+    ASSERT_TRUE(WriteBMP(path, indices));
+    EXPECT_EQ(ReadPixels(*readBack()), ReadPixels(indices));
 
     Image red = MakeImage(16, 16, XRGB32);
     FillImage(red, {254, 0, 0});

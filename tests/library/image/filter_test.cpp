@@ -1,7 +1,7 @@
 #include "library/image/filter.h"
 
 #include "library/image/filter_rules.h"
-#include "pictures.h"
+#include "test_images.h"
 
 namespace library {
 namespace {

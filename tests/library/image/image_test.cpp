@@ -2,7 +2,7 @@
 
 #include <climits>
 
-#include "pictures.h"
+#include "test_images.h"
 
 namespace library {
 namespace {
@@ -195,7 +195,7 @@ TEST(Blocks, DecodeToPixels) {
         const char* name;
         int type;
         std::vector<uint8_t> alpha, colors;
-        uint8_t colorIndexes;
+        uint8_t colorIndices;
         Pixels firstPixels;
     } cases[] = {
         {"colour at two thirds", 1, {}, redBlue, 0b10, {0xFFAA0055, 0xFFFF0000}},
@@ -209,7 +209,7 @@ TEST(Blocks, DecodeToPixels) {
         SCOPED_TRACE(c.name);
         std::vector<uint8_t> bytes = c.alpha;
         bytes.insert(bytes.end(), c.colors.begin(), c.colors.end());
-        bytes.insert(bytes.end(), {c.colorIndexes, 0, 0, 0});
+        bytes.insert(bytes.end(), {c.colorIndices, 0, 0, 0});
         Image image = MakeBlocks(4, 4, c.type, bytes);
         ASSERT_TRUE(DecompressBlocks(image));
         const Pixels pixels = ReadPixels(image);

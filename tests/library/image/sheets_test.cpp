@@ -1,7 +1,7 @@
 // Renders contact sheets of the filters and blend types, and compares them with reference images.
 #include "library/image/filter.h"
 #include "library/image/image_file.h"
-#include "pictures.h"
+#include "test_images.h"
 #include "tests/support/reference_image.h"
 
 namespace library {
@@ -54,9 +54,9 @@ TEST(Sheets, FiltersMatchTheReferenceImage) {
     Sheet sheet({village.width, village.height}, 5, int(std::size(filters)) + 1);
     sheet.Add(village);
     for (const ImageFilter& filter : filters) {
-        Image source = CloneImage(village);
-        EXPECT_TRUE(FilterImage(village, source, filter, &dusk));
-        sheet.Add(source);
+        Image result = CloneImage(village);
+        EXPECT_TRUE(FilterImage(village, result, filter, &dusk));
+        sheet.Add(result);
     }
     sheet.ExpectMatchesReference("filters");
 }
@@ -68,9 +68,9 @@ TEST(Sheets, BlendsMatchTheReferenceImage) {
     sheet.Add(face);
     for (int type = 0; type <= int(BlendType::MultiplyAlphaOnly); ++type) {
         if (type == 1) continue;
-        Image source = CloneImage(village);
-        EXPECT_TRUE(FilterImage(village, source, BlendOver{BlendType(type)}, &face));
-        sheet.Add(source);
+        Image result = CloneImage(village);
+        EXPECT_TRUE(FilterImage(village, result, BlendOver{BlendType(type)}, &face));
+        sheet.Add(result);
     }
     sheet.ExpectMatchesReference("blends");
 }
@@ -82,10 +82,10 @@ TEST(Sheets, ScalingMatchesTheReferenceImage) {
     for (const Size size : {Size{part.width * 3, part.height * 3}, {face.width / 5, face.height / 5}})
         for (const ImageFilter& filter : {ImageFilter(Bicubic{size}), ImageFilter(Lanczos3{size})}) {
             const ImageView& source = size.width > face.width ? part : face;
-            Image original = MakeImage(part.width * 3, part.height * 3, ARGB32);
-            ClearArea(original, original.Bounds());
-            EXPECT_TRUE(FilterImage(source, original, filter));
-            sheet.Add(original);
+            Image result = MakeImage(part.width * 3, part.height * 3, ARGB32);
+            ClearArea(result, result.Bounds());
+            EXPECT_TRUE(FilterImage(source, result, filter));
+            sheet.Add(result);
         }
     sheet.ExpectMatchesReference("scales");
 }

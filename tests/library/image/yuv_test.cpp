@@ -1,6 +1,6 @@
 #include "library/image/yuv.h"
 
-#include "pictures.h"
+#include "test_images.h"
 
 namespace library {
 namespace {

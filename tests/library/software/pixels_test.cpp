@@ -193,11 +193,11 @@ uint32_t ExpectedPixel(const DrawCase& s, Texel texel, uint32_t old) {
     uint32_t result = is32Bit ? old & 0xFF000000 : 0, contributions = 0;
     for (const Field& field : fields) {
         const int64_t maxValue = (1 << field.width) - 1, d = old >> field.firstBit & maxValue;
-        const int64_t factor = s.tint >> field.tint & 255;
+        const int64_t tintFactor = s.tint >> field.tint & 255;
         int64_t c = texel.color >> field.firstBit & maxValue;
         if (mode == 10) c = maxValue - c;
         const int64_t untinted = c;
-        c = c * factor / 255;
+        c = c * tintFactor / 255;
         int64_t value = 0;
         if (mode == 2 || mode == 3) {
             if (isUnweighted) {
@@ -205,7 +205,7 @@ uint32_t ExpectedPixel(const DrawCase& s, Texel texel, uint32_t old) {
             } else if (is32Bit) {
                 value = int64_t(uint64_t(c) * weight * opacity >> (shift + 8));
             } else if (texel.wipeValue < 0) {
-                value = int64_t(opacity) * ((untinted * texel.alpha >> 8) * factor / 255) / 255;
+                value = int64_t(opacity) * ((untinted * texel.alpha >> 8) * tintFactor / 255) / 255;
             } else {
                 value = int64_t(opacity) * int64_t(uint64_t(c) * weight >> shift) / 255;
             }
@@ -282,9 +282,9 @@ TEST_F(SoftwarePixels, MatchTheReferenceInRandomCombinations) {
                          .draw = pick(Plain, Scaled, Rotated, Triangle)};
         const bool hasWipe = pick(true, false, false);
         const int texelBits = s.kind == Color ? pick(s.bits, 16, 32) : s.kind == Alpha ? 32 : s.bits;
-        SCOPED_TRACE(FormatText("%d on %d bits, mode %d %d, bright %06X, kind %d, trans %d, %s, wipe %d, round %d",
-                                texelBits, s.bits, s.mode, s.opacity, s.tint, int(s.kind), s.usesTransparency,
-                                DrawNames[s.draw], hasWipe, round));
+        SCOPED_TRACE(FormatText(
+            "%d on %d bits, mode %d, opacity %d, tint %06X, kind %d, transparency %d, %s, wipe %d, round %d", texelBits,
+            s.bits, s.mode, s.opacity, s.tint, int(s.kind), s.usesTransparency, DrawNames[s.draw], hasWipe, round));
         LimitPixelInstructions(round % 3);
 
         MemoryImage target = MakeImage(Width, Height, s.bits, Color),
@@ -319,7 +319,7 @@ TEST_F(SoftwarePixels, MatchTheReferenceInRandomCombinations) {
         for (int x = 0; x < Width; ++x)
             ASSERT_EQ(Hex(PixelAt(target, x, 0)), Hex(ExpectedPixel(s, texels[x], old[x])))
                 << "x " << x
-                << FormatText(", old %08X, colour %08X, alpha %d, strength %d", old[x], texels[x].color,
+                << FormatText(", old %08X, colour %08X, alpha %d, wipe value %d", old[x], texels[x].color,
                               texels[x].alpha, texels[x].wipeValue);
     }
 }

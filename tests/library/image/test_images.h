@@ -1,4 +1,4 @@
-// Test helpers that convert between small images and lists of pixel values.
+// Test helpers: conversion between small images and lists of pixel values, and images of random noise.
 #pragma once
 #include <gtest/gtest.h>
 
