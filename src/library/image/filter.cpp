@@ -221,7 +221,8 @@ FilterTraits Traits(const MixChannels&) { return {.needsSecond = true, .scalesSe
 const Error NoMemory = {"Not enough memory for the image"}, NoColors = {"The image's pixel format can't be filtered"};
 
 bool HasColors(const ColorFormat& format) {
-    return format.blockType || !format.channelCount || format.channelCount > 2;
+    const bool isPacked = format.bitsPerPixel == 4;  // two pixels per byte
+    return format.blockType || (!isPacked && (!format.channelCount || format.channelCount > 2));
 }
 bool IsRGB32(const ColorFormat& format) { return format.SameLayout(ARGB32) || format.SameLayout(XRGB32); }
 

@@ -117,7 +117,7 @@ using ImageFilter = std::variant<Mono, Gauss, DownScale, BrightClip, BrightnessS
 
 // Filters the whole source into the top-left corner of the target, clipping the result to the target. On failure, the
 // target is unchanged.
-// - Any format with red, green and blue is accepted, except that the target can't be block-compressed.
+// - Any format with red, green and blue is accepted, except packed 4-bit pixels. The target can't be block-compressed.
 // - The images may overlap: the filter always reads the source's original pixels.
 // - An input without alpha is treated as opaque, and a target without alpha discards the result's alpha.
 // - For BlendOver and MixChannels, `second` is scaled to the size of the source.

@@ -176,6 +176,12 @@ TEST(Filters, AcceptAllColourFormats) {
         EXPECT_TRUE(FilterImage(floats, floats, brighter, nullptr, true));
         EXPECT_EQ(GetPixelF(floats, {0, 0}), expected) << "premultiplied";
     }
+    ColorFormat packed = GrayPalette;  // two pixels per byte
+    packed.bitsPerPixel = 4, packed.bytesPerPixel = 0;
+    EXPECT_FALSE(FilterImage(MakeImage(1, 1, packed), floats, brighter));
+    ImageView empty;
+    EXPECT_TRUE(FilterImage(empty, floats, Invert{}));
+    EXPECT_TRUE(FilterImage(floats, empty, Invert{}));
 }
 
 TEST(Filters, WorkWhenSourceAndTargetOverlap) {
