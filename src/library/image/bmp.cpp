@@ -128,6 +128,7 @@ std::optional<Image> ReadBMP(ByteReader file) {
 }
 
 std::vector<uint8_t> EncodeBMP(const ImageView& image) {
+    if (!image.width || !image.height) return {};
     const bool palette = image.format.palette;
     Image copy;
     if (image.format.bitsPerPixel == 16) {

@@ -140,6 +140,7 @@ std::optional<Image> ReadDDS(ByteReader file) {
 }
 
 std::vector<uint8_t> EncodeDDS(const Image& image) {
+    if (!image.width || !image.height) return {};
     const bool hasByteChannels = image.format.channelBits == 8 && image.format.channelCount > 2;
     const ColorFormat& format = !hasByteChannels ? image.format : image.format.channelCount == 3 ? BGR24 : ABGR32;
     Header header;

@@ -568,6 +568,8 @@ TEST(ImageFiles, FailedWritesAreReported) {
         EXPECT_FALSE(write(folder / "file/picture", image, 6));
         EXPECT_FALSE(write(folder / "picture", Image(), 6));
     }
+    EXPECT_FALSE(WriteBMP(folder / "picture", Image()));
+    EXPECT_FALSE(WriteDDS(folder / "picture", Image()));
     ColorFormat blocks;
     blocks.blockType = 6;
     EXPECT_FALSE(WriteDDS(folder / "picture", MakeImage(4, 4, blocks)));
