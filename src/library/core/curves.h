@@ -29,6 +29,8 @@ struct PixelEllipse {
 void WalkQuadrant(int64_t rx, int64_t ry, auto row) {
     const bool wide = rx >= ry;
     const int64_t large = std::max(rx, ry), rate = std::min(rx, ry), limit = large * large / rate;
+    // `near` and `far` are Bresenham's decision variables. The next step is along the minor axis if `near` is negative,
+    // along the major axis if `far` isn't, and diagonal otherwise.
     int64_t major = large, minor = 0, sum = 0, near = 3 - 2 * large, far = 3 - 4 * large;
     const auto stepMinor = [&] {
         sum += rate;

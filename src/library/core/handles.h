@@ -54,7 +54,7 @@ extern HandleTable handleTables[32];
 
 void StartHandles(HandleType type, int maximum, std::string_view name, void* (*make)(), void (*destroy)(void*));
 void* FindRecord(int handle);           // doesn't wait if the handle is loading
-void* AwaitRecord(int handle);          // waits for the load; also returns null if it fails
+void* AwaitRecord(int handle);          // waits for the load; null if it fails, unless it was a reload
 void MarkLoading(int handle, bool on);  // the handle must be valid
 
 }  // namespace detail

@@ -18,7 +18,7 @@
 namespace library {
 namespace {
 
-constexpr uint64_t MaxZlibRatio = 1032;  // the most bytes that one compressed byte can expand to
+constexpr uint64_t MaxDeflateRatio = 1032;  // the most bytes that one deflated byte can expand to
 
 template <class Number>
 void Append(std::vector<std::byte>& bytes, Number number) {
@@ -27,7 +27,7 @@ void Append(std::vector<std::byte>& bytes, Number number) {
 }
 
 std::optional<std::vector<std::byte>> Unpack(std::span<const std::byte> packed, uint64_t size) {
-    if (size > limits::WholeFile || size > packed.size() * MaxZlibRatio) return std::nullopt;
+    if (size > limits::WholeFile || size > packed.size() * MaxDeflateRatio) return std::nullopt;
     std::vector<std::byte> result(size);
     const std::unique_ptr<libdeflate_decompressor, decltype(&libdeflate_free_decompressor)> unpacker(
         libdeflate_alloc_decompressor(), libdeflate_free_decompressor);
@@ -401,7 +401,7 @@ void ReleaseArchive(std::string_view path) {
     archives.preloaded.erase(std::string(path));
 }
 
-// Calls visit(archive state, path within the archive) for each parent folder of `path`, outermost first, until it
+// Calls visit(cached archive, path within the archive) for each parent folder of `path`, outermost first, until it
 // returns true.
 static void VisitParentArchives(FolderArchives& folderArchives, std::string_view path, auto visit) {
     if (!folderArchives.settings.on) return;

@@ -46,7 +46,7 @@ Palette ReadPalette(ByteReader file, const Header& header) {
 }
 
 // Reads palette indices that are packed several to a byte, highest bits first.
-void ReadSmallIndexes(ByteReader& file, const ImageView& image, int bits, size_t rowBytes) {
+void ReadPackedIndices(ByteReader& file, const ImageView& image, int bits, size_t rowBytes) {
     for (int y = 0; y < image.height; ++y) {
         const auto row = file.Take(std::min(rowBytes, file.Remaining()));
         for (int x = 0; x < image.width; ++x) {
@@ -120,7 +120,7 @@ std::optional<Image> ReadBMP(ByteReader file) {
         ClearArea(image, image.Bounds());
         ReadRle(file, rows, bits == 4);
     } else if (bits < 8) {
-        ReadSmallIndexes(file, rows, bits, rowBytes);
+        ReadPackedIndices(file, rows, bits, rowBytes);
     } else {
         ReadRows(file, rows, rowBytes);
     }

@@ -117,7 +117,7 @@ inline constexpr ColorFormat RG8 = SetupChannelFormat(2, 8);
 inline constexpr ColorFormat GrayPalette = SetupPaletteFormat(GrayRamp);
 inline constexpr ColorFormat RGB332Palette = SetupPaletteFormat(RGB332Ramp);
 
-// Half-float conversion for pixels. Infinities aren't supported, and magnitudes below 2^-15 become 0.
+// Half-float conversion for pixels, without infinities or subnormals. FloatToHalf turns magnitudes below 2^-15 into 0.
 float HalfToFloat(uint16_t half);
 uint16_t FloatToHalf(float value);
 

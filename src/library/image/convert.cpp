@@ -248,7 +248,7 @@ void CopyRows(const ImageView& source, const ImageView& target) {
 }
 
 // Packs two indices into each byte, the first in the low nibble.
-void PackIndexes(const ImageView& source, const ImageView& target, int left) {
+void PackIndices(const ImageView& source, const ImageView& target, int left) {
     for (int y = 0; y < source.height; ++y) {
         const uint8_t* read = source.Row(y);
         uint8_t* write = target.Row(y) + left / 2;
@@ -445,7 +445,7 @@ bool ConvertPixels(const PixelConversion& c) {
     if (to.bitsPerPixel == 4) {
         ImageView rows = c.target;
         rows.pixels = rows.Row(c.position.y);
-        PackIndexes(source, rows, c.position.x);
+        PackIndices(source, rows, c.position.x);
         return true;
     }
     const ImageView target = c.target.Part(AreaAt(c.position, SizeOf(c.area)));

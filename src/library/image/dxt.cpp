@@ -43,8 +43,8 @@ void DecodeColors(const uint8_t* bytes, bool canBeTransparent, Block& block) {
 void SetAlpha(uint32_t& pixel, uint32_t alpha) { pixel = (pixel & 0xFFFFFF) | alpha << 24; }
 
 void DecodeExplicitAlpha(const uint8_t* bytes, Block& block) {
-    const auto indices = ReadLittleEndian<uint64_t>(bytes, 8);
-    for (int i = 0; i < 16; ++i) SetAlpha(block[i], (indices >> 4 * i & 15) * 17);
+    const auto alphas = ReadLittleEndian<uint64_t>(bytes, 8);
+    for (int i = 0; i < 16; ++i) SetAlpha(block[i], (alphas >> 4 * i & 15) * 17);
 }
 
 void DecodeInterpolatedAlpha(const uint8_t* bytes, Block& block) {

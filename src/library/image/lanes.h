@@ -11,20 +11,20 @@ struct Lanes {
 };
 
 // Computes old + (color - old) x weight / 256 for the three colour channels, and keeps the fourth byte. `weights` holds
-// the weight in both halves of each pixel, and `green` only in the lower half. combine(old, color) can modify the
-// colour first, two channels at a time.
+// the weight in both halves of each pixel, and `greenWeights` only in the lower half. combine(old, color) can modify
+// the colour first, two channels at a time.
 template <class Words, class Halves, class Combine>
-void Mix(Words& old, const Words& color, const Halves& weights, const Halves& green, const Combine& combine) {
-    const Halves oldRedBlue = Halves(old) & 0xFF, oldGreen = Halves(old) >> 8;
+void Mix(Words& old, const Words& color, const Halves& weights, const Halves& greenWeights, const Combine& combine) {
+    const Halves oldRedBlue = Halves(old) & 0xFF, oldGreenAlpha = Halves(old) >> 8;
     Halves redBlue = Halves(color) & 0xFF, greenAlpha = Halves(color) >> 8;
-    combine(oldRedBlue, redBlue), combine(oldGreen, greenAlpha);
+    combine(oldRedBlue, redBlue), combine(oldGreenAlpha, greenAlpha);
     redBlue = (oldRedBlue << 8) + (redBlue - oldRedBlue) * weights;
-    greenAlpha = (oldGreen << 8) + (greenAlpha - oldGreen) * green;
+    greenAlpha = (oldGreenAlpha << 8) + (greenAlpha - oldGreenAlpha) * greenWeights;
     old = Words((redBlue >> 8) | (greenAlpha & 0xFF00));
 }
 template <class Words, class Halves>
-void Mix(Words& old, const Words& color, const Halves& weights, const Halves& green) {
-    Mix(old, color, weights, green, [](const Halves&, const Halves&) {});
+void Mix(Words& old, const Words& color, const Halves& weights, const Halves& greenWeights) {
+    Mix(old, color, weights, greenWeights, [](const Halves&, const Halves&) {});
 }
 
 }  // namespace library

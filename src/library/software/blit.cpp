@@ -43,14 +43,14 @@ struct Scale {
 };
 
 void BlitRuns(MemoryImage& target, const MemoryImage& source, Rect area, Point at, Ink ink, const MemoryImage* wipe) {
-    PixelRule pixels;
-    if (!ChoosePixelRule(pixels, target, source, ink, wipe, BlitKind::Blit)) return;
+    PixelRule rule;
+    if (!ChoosePixelRule(rule, target, source, ink, wipe, BlitKind::Blit)) return;
     PixelRun run;
     for (int y = area.top; y < area.bottom; ++y)
-        for (int x = area.left; x < area.right; x += pixels.longestRun) {
-            const int count = std::min(area.right - x, pixels.longestRun), u = x - at.x, v = y - at.y;
-            pixels.Prepare(run, source.At(u, v), wipe ? wipe->At(u, v) : nullptr, count);
-            pixels.Blend(target.At(x, y), run, count);
+        for (int x = area.left; x < area.right; x += rule.longestRun) {
+            const int count = std::min(area.right - x, rule.longestRun), u = x - at.x, v = y - at.y;
+            rule.Prepare(run, source.At(u, v), wipe ? wipe->At(u, v) : nullptr, count);
+            rule.Blend(target.At(x, y), run, count);
         }
 }
 

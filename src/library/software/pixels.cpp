@@ -13,7 +13,7 @@ int pixelVersion = LimitPixelInstructions(2);
 
 namespace {
 
-// Special weights: Whole uses only the source colour, and Skip leaves the target pixel unchanged.
+// The maximum weight, and a special weight that leaves the target pixel unchanged.
 constexpr uint32_t FullWeight = 256 * 256, Skip = ~0u;
 
 // ---- Formats ----
@@ -151,8 +151,8 @@ constexpr uint32_t BlendPixel(uint32_t color, uint32_t old, uint32_t weight, uin
             return sum | (carries - (carries >> Format::guardShift)) | ((amount | old) & Low);
         }
         const uint32_t difference = (old | Guards) - (amount & ~Guards);
-        const uint32_t kept = difference & Guards;
-        return difference & (kept - (kept >> Format::guardShift));
+        const uint32_t unborrowed = difference & Guards;
+        return difference & (unborrowed - (unborrowed >> Format::guardShift));
     }
 }
 
