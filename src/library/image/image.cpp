@@ -192,7 +192,9 @@ bool MirrorImage(Image& image) {
         case 2: MirrorRows<2>(image); break;
         case 3: MirrorRows<3>(image); break;
         case 4: MirrorRows<4>(image); break;
+        case 6: MirrorRows<6>(image); break;
         case 8: MirrorRows<8>(image); break;
+        case 12: MirrorRows<12>(image); break;
         case 16: MirrorRows<16>(image); break;
         default: return false;
     }

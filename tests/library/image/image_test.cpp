@@ -141,6 +141,15 @@ TEST(Image, MirrorsRows) {
         EXPECT_TRUE(MirrorImage(image));
         EXPECT_EQ(ReadPixels(image), (Pixels{3, 2, 1}));
     }
+    for (const int channels : {3, 4})
+        for (const int bits : {16, 32}) {
+            Image image = MakeImage(2, 1, SetupChannelFormat(channels, bits, true));
+            FillImage(image, {});
+            SetPixel(image, {0, 0}, {1, 1, 1, 1});
+            EXPECT_TRUE(MirrorImage(image));
+            EXPECT_EQ(GetPixel(image, {0, 0}), (Color{0, 0, 0}));
+            EXPECT_EQ(GetPixel(image, {1, 0}), (Color{255, 255, 255}));
+        }
 }
 
 TEST(Image, FlipsVerticallyAndPremultiplies) {
