@@ -210,13 +210,14 @@ std::string FormatTextWith(std::string_view format, std::span<const FormatValue>
         return at < format.size() && letters.find(format[at]) != std::string_view::npos;
     };
     const auto readNumber = [&] {
-        int number = 0;
+        int64_t number = 0;
         if (isOneOf("*")) {
             ++at;
-            if (next < values.size()) number = int(IntegerOf(values[next++]));
+            if (next < values.size()) number = IntegerOf(values[next++]);
+        } else {
+            while (isOneOf("0123456789")) number = std::min<int64_t>(number * 10 + (format[at++] - '0'), MaxFieldWidth);
         }
-        while (isOneOf("0123456789")) number = std::min(number * 10 + (format[at++] - '0'), MaxFieldWidth);
-        return std::clamp(number, -MaxFieldWidth, MaxFieldWidth);
+        return int(std::clamp<int64_t>(number, -MaxFieldWidth, MaxFieldWidth));
     };
     while (at < format.size()) {
         const size_t percent = std::min(format.find('%', at), format.size());

@@ -87,6 +87,8 @@ TEST(Text, FormatsLikePrintf) {
     EXPECT_EQ(FormatText("%n%d", "7"), "7");
     EXPECT_EQ(FormatText("%d %s", "12", 3), "12 3");
     EXPECT_EQ(FormatText("%999999999d", 1).size(), 4096U);
+    EXPECT_EQ(FormatText("%*d", std::numeric_limits<int>::max(), 1).size(), 4096U);
+    EXPECT_EQ(FormatText("%*9d", std::numeric_limits<int>::max(), 1).size(), 4097U);  // "9" is an unknown conversion
 }
 
 TEST(Text, ConvertsBetweenEncodings) {
