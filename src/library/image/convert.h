@@ -9,6 +9,8 @@ namespace library {
 
 enum class Dither : uint8_t { None, Ordered, ErrorDiffusion };  // for channels that lose bits
 
+// Formats with more than 8 bits per channel support only some of the options: such a source ignores `keyToAlpha`,
+// `alpha` and `skip`, and such a target ignores all except `mirrored`.
 struct PixelConversion {
     const ImageView& source;
     ImageView& target;  // a packed 4-bit target requires a paletted source and an even `position.x`

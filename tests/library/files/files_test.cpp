@@ -207,7 +207,7 @@ TEST_F(PackedGame, CanBePreloaded) {
     while (!IsArchivePreloaded(folder / "Data.varn")) std::this_thread::yield();
     ReleaseArchive(folder / "Data.varn");
     EXPECT_FALSE(IsArchivePreloaded(folder / "Data.varn"));
-    // Dropping the reference doesn't wait for the preload, which would take an hour with this huge hole appended.
+    // Releasing the archive doesn't wait for the preload, which would take an hour with this huge hole appended.
     ASSERT_EQ(truncate((folder / "Data.varn").c_str(), int64_t{1} << 42), 0);
     ASSERT_TRUE(PreloadArchive(folder / "Data.varn"));
     ReleaseArchive(folder / "Data.varn");
