@@ -5,8 +5,9 @@
 // is therefore always complete, even if the program or the machine crashes. Returning from `main` or calling `exit` or
 // `quick_exit` waits for all pending writes.
 //
-// Functions that read files are unaware of pending writes and see the old contents. To get the new contents, call
-// FindPendingWrite, or wait with AwaitWrites. Thread-safe.
+// Other functions are unaware of pending writes. Reading a file returns its old contents: to get the new ones, call
+// FindPendingWrite, or wait with AwaitWrites. Also call AwaitWrites before you write, rename or delete the file in
+// another way, because a pending write would replace it afterwards. Thread-safe.
 #pragma once
 #include <cstddef>
 #include <memory>
