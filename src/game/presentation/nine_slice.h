@@ -5,7 +5,7 @@
 namespace varn {
 
 // Calls draw(destination, column, row) for each slice that isn't empty. `area` is in base-size pixels, and
-// `destination` is in window pixels.
+// `destination` is in screen pixels.
 template <class Draw>
 void ForEachSlice(const library::Rect& area, library::Size sliceSize, int zoom, Draw draw) {
     const int x[] = {area.left, area.left + sliceSize.width, area.right - sliceSize.width, area.right};

@@ -55,7 +55,7 @@ private:
     PictureRecord& picture;
     const PictureEffects::Sum effects;
     const Progress motion;
-    const int scale;  // window pixels per base-size pixel
+    const int scale;  // screen pixels per base-size pixel
     AxisLayout x, y;
     double angle = 0;      // radians
     bool rotated = false;  // the picture is an image that isn't upright

@@ -1,6 +1,6 @@
 // Text layout: the positions of the characters and images of an expanded string, and the order in which they are typed.
 //
-// Positions are in layout units, which are window pixels when the text is drawn at its natural size. Sizes that other
+// Positions are in layout units, which are screen pixels when the text is drawn at its natural size. Sizes that other
 // code uses are in base-size pixels.
 #pragma once
 #include <string>

@@ -15,7 +15,7 @@ namespace varn {
 struct Game;
 
 struct TextState {
-    library::PointF position;  // top-left corner, in window pixels
+    library::PointF position;  // top-left corner, in screen pixels
     double speed = 240;        // units per 30 frames; a one-byte character is one unit, and any other is two
     bool choices = false;      // each line is a choice, and "\!" doesn't wait
     bool waitsForKey = false;  // set at "\!", until the owner clears it

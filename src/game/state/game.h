@@ -44,7 +44,7 @@ struct WindowImages;
 struct StartValues {
     bool testPlay = false;
     std::string dataFolder = "Data/";           // ends with "/"
-    int screenScale = 1;                        // window pixels per pixel of the base size
+    int screenScale = 1;                        // screen pixels per pixel of the base size
     int screenWidth = 640, screenHeight = 480;  // base size x scale
     int tileSize = 32;                          // 16, 32, 40 or 48
     int frameStep = 1;                          // 60 / frames per second

@@ -39,7 +39,7 @@ struct InputDevices {
     int hat = -1;             // in hundredths of a degree; -1 means centred
     int stickX = 0, stickY = 0, stickZ = 0, stickRx = 0, stickRy = 0;  // -1000 to 1000
     int leftTrigger = -1, rightTrigger = -1;                           // 0 to 255, or -1 if there is none
-    library::Point mouse;                                              // in window pixels (base size x scale)
+    library::Point mouse;                                              // in screen pixels (base size x scale)
     int mouseButtons = 0;                                              // 1 left, 2 right, 4 middle
     int wheel = 0;                                                     // notches
 };

@@ -153,7 +153,7 @@ static void SimulateInput(CommandRun& run) {
     } else if (device == Mouse) {
         for (size_t i = 0; i < simulated.mouseButtons.size(); ++i)
             if (value & 1 << i) simulated.mouseButtons[i] = true;
-        const int scale = run.game.run.start.screenScale;  // a real mouse reports window pixels
+        const int scale = run.game.run.start.screenScale;  // a real mouse reports screen pixels
         if (value & Moves && x != Keep) simulated.mouseX = Clamp(x, limits::Pixels) * scale;
         if (value & Moves && y != Keep) simulated.mouseY = Clamp(y, limits::Pixels) * scale;
         if (value & Wheel && wheel != Keep) simulated.wheel = Clamp(wheel, limits::Pixels);
