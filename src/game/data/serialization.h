@@ -253,7 +253,7 @@ void As(Archive& a, T&... values) {
     (convert(values), ...);
 }
 
-// Serialises numbers and clamps them to the range -most to most on reading, so that a corrupt file can't cause an
+// Serialises numbers and clamps them to the range -limit to limit on reading, so that a corrupt file can't cause an
 // overflow when they are added up later.
 template <class Archive, class... T>
 void AsClamped(Archive& a, int limit, T&... numbers) {

@@ -51,7 +51,7 @@ constexpr int EventSelfIds = 1000000, OwnEventSelfIds = 1100000, OwnCommonSelfId
               TextIds = 3000000, RandomIds = 4000000, SystemVariableIds = 9000000, FieldIds = 9100000,
               OwnFieldIds = 9190000, SystemTextIds = 9900000, CommonSelfIds = 15000000;
 
-constexpr int IdsPerSet = 100000;  // of the normal variables and of each spare set
+constexpr int IdsPerSet = 100000;  // a set is the normal variables, or one of the spare sets
 
 // The system variables and system strings listed in docs/variables.md.
 namespace system_id {

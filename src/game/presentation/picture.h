@@ -109,7 +109,7 @@ struct PictureRecord {
     bool mapLinked = false, tiledWindow = false;
     bool sharp = false;                        // uses nearest-neighbour scaling
     int maskMode = 0;                          // 1 means masked, when masking is per object
-    int remainingFrames = 0, totalFrames = 0;  // of the change or fade-out; -1 means none
+    int remainingFrames = 0, totalFrames = 0;  // progress of the change or fade-out; -1 means none
 
     PictureAxis x, y;
     Tween<int> angle, opacity;

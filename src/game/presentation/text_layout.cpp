@@ -383,7 +383,7 @@ private:
     library::Point pen;
     size_t lineIndex = 0;
     Line line;
-    TextPiece style;  // of the next piece
+    TextPiece style;  // copied to each new piece
     int font = -1;
     int letterSpacing = 0, lineStart = 0, iconPercent = 100;
     std::optional<int> lineSpacing;

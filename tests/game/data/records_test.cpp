@@ -106,7 +106,7 @@ TEST(Archive, TruncatesLongStringsAtACharacterBoundary) {
     EXPECT_EQ(read, text);
 }
 
-TEST(Archive, SkipsSizedBlocksOfAnUnexpectedLength) {
+TEST(Archive, SkipsSectionsOfAnUnexpectedLength) {
     for (const size_t count : {0, 2, 3, 4}) {
         SCOPED_TRACE(count);
         SaveWriter writer;
@@ -115,7 +115,7 @@ TEST(Archive, SkipsSizedBlocksOfAnUnexpectedLength) {
         bool flag = false;
         int16_t small = 1;
         int number = 1, following = 0;
-        EXPECT_EQ(reader.Section([&](auto& block) { block(flag, small, number); }), count == 3);
+        EXPECT_EQ(reader.Section([&](auto& section) { section(flag, small, number); }), count == 3);
         reader(following);
         EXPECT_EQ(std::tuple(flag, small, number), count == 3 ? std::tuple(true, 7, 7) : std::tuple(false, 1, 1));
         EXPECT_TRUE(reader.Ok());
