@@ -26,8 +26,8 @@ static ListedSound& Playing(Game& game, int kind) {
 static bool IsEnabled(const Game& game, int kind) {  // returns whether the player's settings enable this kind
     return game.run.start.soundMask & (kind == SoundManager::Effect ? 1 : 2);
 }
-// Applies the master volume. An ambient sound is never completely silent.
-static int Loudness(const Game& game, int kind, int volume) {
+// Returns a volume in percent. An ambient sound is never completely silent.
+static int ApplyMasterVolume(const Game& game, int kind, int volume) {
     return std::max(Saturate(int64_t{volume} * game.state.system.masterVolume[size_t(kind)] / 100),
                     kind == SoundManager::Ambience ? 1 : 0);
 }
@@ -35,18 +35,18 @@ static bool HasOneOf(std::string_view file, std::initializer_list<std::string_vi
     return std::ranges::any_of(endings, [file](std::string_view ending) { return file.find(ending) != file.npos; });
 }
 
-ListedSound SoundManager::Find(const Game& game, int kind, int number) {
-    if (number < 0) return {.volume = 100, .tempo = 100};
+ListedSound SoundManager::Find(const Game& game, int kind, int entry) {
+    if (entry < 0) return {.volume = 100, .tempo = 100};
     const auto value = [&](int field, int fallback) {
-        const int stored = NumberOr(game.now.system, {TypeOf(kind), number, field}, 0);
+        const int stored = NumberOr(game.now.system, {TypeOf(kind), entry, field}, 0);
         return stored ? stored : fallback;
     };
-    const bool spare = number >= FirstSpare(game, kind);
-    return {.entry = number,
+    const bool spare = entry >= FirstSpare(game, kind);
+    return {.entry = entry,
             .byFile = spare,
-            .file = RestoreEscapeCodes(TextOr(game.now.system, {TypeOf(kind), number, sys::SoundFile})),
+            .file = RestoreEscapeCodes(TextOr(game.now.system, {TypeOf(kind), entry, sys::SoundFile})),
             // In the database's own entries 0 means 100, but a script that plays a file at volume 0 means silence.
-            .volume = spare ? NumberOr(game.now.system, {TypeOf(kind), number, sys::SoundVolume}, 100)
+            .volume = spare ? NumberOr(game.now.system, {TypeOf(kind), entry, sys::SoundVolume}, 100)
                             : value(sys::SoundVolume, 100),
             .tempo = value(sys::SoundTempo, 100),
             .loopStartOrKey = kind == Effect ? 0 : value(sys::SoundLoopStartOrKey, 0)};
@@ -57,14 +57,14 @@ ListedSound SoundManager::Find(const Game& game, int kind, int number) {
 static bool IsMidi(std::string_view file) { return HasOneOf(file, {".mid", ".MID"}); }
 
 // The common formats need none of the decoders that are slow to load.
-static void LoadDecodersFor(std::string_view file) {
+static void PreloadDecodersFor(std::string_view file) {
     if (!file.empty() && !HasOneOf(file, {".ogg", ".OGG", ".wav", ".WAV"})) platform::PreloadDecoders();
 }
 
 void SoundManager::QueuePreload(const Game& game, int kind, int entry, std::string_view text) {
     if (kind < Music || kind > Effect || !IsEnabled(game, kind)) return;
     const std::string file = text.empty() ? Find(game, kind, entry).file : std::string(Lines(text)[0]);
-    LoadDecodersFor(file);
+    PreloadDecodersFor(file);
     // MIDI files are skipped because their instrument samples load automatically.
     if (!file.empty() && !IsMidi(file)) files.QueuePreload({file, kind == Effect});
 }
@@ -73,7 +73,7 @@ void SoundManager::Preload(const Game& game) {
     if (!std::exchange(listScanned, true))
         for (const int kind : {Music, Ambience, Effect})
             for (int entry = 0; entry < FirstSpare(game, kind); ++entry)
-                LoadDecodersFor(TextOr(game.now.system, {TypeOf(kind), entry, sys::SoundFile}));
+                PreloadDecodersFor(TextOr(game.now.system, {TypeOf(kind), entry, sys::SoundFile}));
     files.Preload(game.run.start);
 }
 
@@ -122,11 +122,11 @@ bool SoundManager::LoadListedSound(Game& game, int kind, int entry) {
     return entry < 0 || !IsEnabled(game, kind) || Load(game, kind, Find(game, kind, entry));
 }
 
-void SoundManager::ReleaseSound(Game& game, int kind, int number) {
-    const ListedSound listed = Find(game, kind, number);
+void SoundManager::ReleaseSound(Game& game, int kind, int entry) {
+    const ListedSound listed = Find(game, kind, entry);
     std::erase_if(loaded[size_t(kind)], [&](const auto& sound) {
         const SoundKey& key = sound.first;
-        return sound.second.use_count() == 1 && (listed.byFile ? key.file == listed.file : key.entry == number);
+        return sound.second.use_count() == 1 && (listed.byFile ? key.file == listed.file : key.entry == entry);
     });
 }
 
@@ -209,18 +209,18 @@ void SoundManager::Release(int kind, SoundPtr& sound) {
     std::erase_if(loaded[size_t(kind)], [&released](const auto& item) { return item.second == released; });
 }
 
-void SoundManager::PlayMusic(Game& game, int kind, int number, int frames, int startMs) {
+void SoundManager::PlayMusic(Game& game, int kind, int entry, int frames, int startMs) {
     ListedSound& playing = Playing(game, kind);
     Channel& channel = channels[size_t(kind)];
-    if (number == playing.entry && !(channel.current && channel.current->outdated)) {
+    if (entry == playing.entry && !(channel.current && channel.current->outdated)) {
         if (channel.current && startMs && kind == Music) PlayFrom(*channel.current, startMs, playing.loopStartOrKey);
         return;
     }
-    const ListedSound listed = Find(game, kind, number);
+    const ListedSound listed = Find(game, kind, entry);
     playing = listed;
     if (!IsEnabled(game, kind)) return;
 
-    SoundPtr next = number >= 0 ? Load(game, kind, listed) : nullptr;
+    SoundPtr next = entry >= 0 ? Load(game, kind, listed) : nullptr;
     if (channel.current) {
         if (channel.outgoing != next) Release(kind, channel.outgoing);  // only one sound fades out at a time
         channel.outgoingVolume = channel.volume.At(channel.fade);
@@ -230,7 +230,7 @@ void SoundManager::PlayMusic(Game& game, int kind, int number, int frames, int s
         if (channel.outgoing == next) channel.outgoing = nullptr;  // it restarts
     }
     channel.current = std::move(next);
-    channel.volume = {double(Loudness(game, kind, listed.volume)), 0};
+    channel.volume = {double(ApplyMasterVolume(game, kind, listed.volume)), 0};
     channel.StartFade(frames);
     if (channel.current)
         Begin(game, listed, *channel.current, startMs);
@@ -238,9 +238,9 @@ void SoundManager::PlayMusic(Game& game, int kind, int number, int frames, int s
         Release(kind, channel.outgoing);
 }
 
-void SoundManager::PlayEffect(Game& game, int number, int delay, int tag) {
+void SoundManager::PlayEffect(Game& game, int entry, int delay, int tag) {
     if (!IsEnabled(game, Effect)) return;
-    if (number < 0) {
+    if (entry < 0) {
         if (delay > 0)
             effects.Add(SoundEffects::Stop{delay, tag});
         else
@@ -248,14 +248,14 @@ void SoundManager::PlayEffect(Game& game, int number, int delay, int tag) {
         return;
     }
     if (game.state.system.masterVolume[Effect] <= 0) return;
-    const ListedSound listed = Find(game, Effect, number);
+    const ListedSound listed = Find(game, Effect, entry);
     const SoundPtr sound = Load(game, Effect, listed);
     if (!sound) return;
     Sound instance = {library::DuplicateSound(sound->handle, 1).ValueOr(-1), sound->frequency};
     // A long effect is streamed, so it can't be duplicated.
     if (instance.handle < 0) instance.handle = files.Load(game.run.start, {.name = listed.file, .isEffect = true});
     if (instance.handle < 0) return;  // too many sounds are loaded
-    SetVolume(game, instance, std::max(Loudness(game, Effect, listed.volume), 1));
+    SetVolume(game, instance, std::max(ApplyMasterVolume(game, Effect, listed.volume), 1));
     SetTempo(instance, listed.tempo);
     effects.Add({std::move(instance.handle), KeyOf(listed), std::max(delay, 0), tag});
 }
@@ -322,13 +322,13 @@ void SoundManager::Change(Game& game, int kind, std::optional<int> volume, std::
     playing.tempo = tempo.value_or(playing.tempo);
     if (!channel.current) return;
     if (tempo) SetTempo(*channel.current, *tempo);
-    const double loudness = Loudness(game, kind, playing.volume);
+    const double newVolume = ApplyMasterVolume(game, kind, playing.volume);
     if (!volume && !tempo && IsFading(kind)) {  // retarget the current fade
-        channel.volume.target = loudness;
+        channel.volume.target = newVolume;
         return;
     }
     channel.outgoingVolume = channel.OutgoingNow();
-    channel.volume = {loudness, channel.volume.At(channel.fade)};
+    channel.volume = {newVolume, channel.volume.At(channel.fade)};
     channel.StartFade(frames);
 }
 

@@ -104,14 +104,14 @@ private:
     bool midiReported = false;       // the missing SoundFont has been reported
     bool listScanned = false;        // the database has been scanned for the decoders that its sounds need
 
-    static ListedSound Find(const Game& game, int kind, int number);
+    static ListedSound Find(const Game& game, int kind, int entry);
     static SoundKey KeyOf(const ListedSound& listed) {
         return {listed.byFile ? -1 : listed.entry, listed.file, listed.loopStartOrKey};
     }
     SoundPtr Load(Game& game, int kind, const ListedSound& listed);
     SoundPtr LoadFile(Game& game, int kind, const ListedSound& listed);  // reports a failure and returns null
-    void PlayMusic(Game& game, int kind, int number, int frames, int startMs);
-    void PlayEffect(Game& game, int number, int delay, int tag);
+    void PlayMusic(Game& game, int kind, int entry, int frames, int startMs);
+    void PlayEffect(Game& game, int entry, int delay, int tag);
     void Begin(const Game& game, const ListedSound& listed, Sound& sound, int startMs);
     void PlayFrom(Sound& sound, int startMs, int loopStartOrKey);
     void SetTempo(const Sound& sound, int percent);

@@ -13,7 +13,7 @@ namespace varn {
 struct SoundKey {
     int entry;  // system database entry; -1 if the sound is identified only by its file
     std::string file;
-    int loopStart;  // ms
+    int loopStartOrKey;  // loop start in ms, or the key shift of a MIDI file
     auto operator<=>(const SoundKey&) const = default;
 };
 
