@@ -151,9 +151,9 @@ void ChoiceWindow::Choose(Game& game) {
     // While the mouse is idle, the keys control the cursor.
     const bool mouseIsActive = input.mouseMoveX || input.mouseMoveY || input.mouseButtons[0].pressed;
     for (int i = 0; i < int(lines.size()); ++i) {
-        const library::Rect destination = CursorArea(game, i);
-        if (mouseIsActive && lines[size_t(i)].height && input.mouseX >= destination.left &&
-            input.mouseX < destination.right && input.mouseY >= destination.top && input.mouseY < destination.bottom) {
+        const library::Rect choiceArea = CursorArea(game, i);
+        if (mouseIsActive && lines[size_t(i)].height && input.mouseX >= choiceArea.left &&
+            input.mouseX < choiceArea.right && input.mouseY >= choiceArea.top && input.mouseY < choiceArea.bottom) {
             line = i;
             break;
         }
@@ -197,8 +197,8 @@ library::Rect ChoiceWindow::FrameArea(const Game& game) const {
 }
 
 library::Rect ChoiceWindow::CursorArea(const Game& game, int choice) const {
-    const TextLine& text = lines[size_t(choice)];
-    const int top = area.top + text.top, bottom = top + text.height;
+    const TextLine& textLine = lines[size_t(choice)];
+    const int top = area.top + textLine.top, bottom = top + textLine.height;
     if (UsesOldLayout(game)) {
         const int margin = OldMargin(game);
         return Widened({area.left, top + margin, area.right, bottom + margin}, FindOldLayout(game).cursor);

@@ -43,9 +43,9 @@ void MessageWindow::Update(Game& game) {
         return;
     }
     const SystemState& system = game.state.system;
-    const bool typing = system.textInputState == 1;  // the text field has the keyboard focus
-    const bool pressed = !typing && (input.confirm.pressed || input.cancel.pressed ||
-                                     (system.mouseOperatesWindows && input.mouseButtons[0].pressed));
+    const bool textFieldHasFocus = system.textInputState == 1;
+    const bool pressed = !textFieldHasFocus && (input.confirm.pressed || input.cancel.pressed ||
+                                                (system.mouseOperatesWindows && input.mouseButtons[0].pressed));
     if (text.waitsForKey) {
         text.waitsForKey = !pressed;
     } else if (!text.IsTyped()) {

@@ -163,11 +163,11 @@ int Drawing::PlaceCentre(AxisLayout& layout) {
 // Text rotates about its anchor.
 void Drawing::PlaceText(double sine, double cosine) {
     const double offsetX = x.anchor - x.from, offsetY = y.anchor - y.from;
-    const auto placeAxis = [this](AxisLayout& layout, double unrotated, double rotated) {
-        const int shift = MapShift(layout, layout.anchor - rotated);
-        layout.axis.drawnFrom = layout.OnScreen(layout.anchor - unrotated + shift);
+    const auto placeAxis = [this](AxisLayout& layout, double offset, double rotatedOffset) {
+        const int shift = MapShift(layout, layout.anchor - rotatedOffset);
+        layout.axis.drawnFrom = layout.OnScreen(layout.anchor - offset + shift);
         layout.axis.drawnTo = layout.axis.drawnFrom + layout.length * layout.focusZoom / 100;
-        return float(layout.OnScreen(layout.anchor - rotated + shift) * scale);
+        return float(layout.OnScreen(layout.anchor - rotatedOffset + shift) * scale);
     };
     picture.text->position = {placeAxis(x, offsetX, cosine * offsetX - sine * offsetY),
                               placeAxis(y, offsetY, sine * offsetX + cosine * offsetY)};

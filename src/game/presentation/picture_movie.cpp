@@ -9,8 +9,8 @@ namespace varn {
 
 static void SetMovieVolume(const Game& game, int texture, int percent) {
     const int64_t volume = int64_t{percent} * game.state.system.masterVolume[0] / 100;
-    const int quiet = 100 - int(std::clamp<int64_t>(volume, 0, 100));
-    library::SetMovieVolume(texture, 10000 - quiet * quiet * quiet / 100);
+    const int attenuation = 100 - int(std::clamp<int64_t>(volume, 0, 100));
+    library::SetMovieVolume(texture, 10000 - attenuation * attenuation * attenuation / 100);
 }
 
 // Makes the next update start the movie. When shown as a quad, a movie that is already there continues instead.

@@ -33,7 +33,7 @@ void SoundFiles::EvictChanged(const IsChanged& isChanged) {
 
 void SoundFiles::ClearPreloadQueue() {
     preloadQueue.clear();
-    for (auto& [file, sound] : preloaded) sound.isQueued = false;
+    for (auto& [file, sound] : preloaded) sound.isNeeded = false;
 }
 
 void SoundFiles::Preload(const StartValues& start) {
@@ -41,7 +41,7 @@ void SoundFiles::Preload(const StartValues& start) {
     for (; !preloadQueue.empty(); preloadQueue.pop_front()) {
         const SoundFile& file = preloadQueue.front();
         if (const auto known = preloaded.find(file); known != preloaded.end()) {
-            known->second.isQueued = true;
+            known->second.isNeeded = true;
         } else if (const auto entry = library::FindEntry(DataPath(start.dataFolder, file.name))) {
             if (!HasPreloadBudget()) return;
             preloaded[file] = {LoadSound(start, file), entry->size};
@@ -64,7 +64,7 @@ int64_t SoundFiles::CountBytes() const {
 
 bool SoundFiles::HasPreloadBudget() {
     if (CountBytes() < MaxPreloadBytes) return true;
-    std::erase_if(preloaded, [](const auto& sound) { return !sound.second.isQueued; });
+    std::erase_if(preloaded, [](const auto& sound) { return !sound.second.isNeeded; });
     return CountBytes() < MaxPreloadBytes;
 }
 

@@ -36,7 +36,8 @@ private:
     struct Preloaded {
         library::OwnedHandle handle;
         int64_t fileSize = 0;  // bytes
-        bool isQueued = true;
+        bool isNeeded =
+            true;  // queued since the queue was last cleared; the others are evicted when the budget runs out
     };
     std::map<SoundFile, Preloaded> preloaded;
     std::deque<SoundFile> preloadQueue;
