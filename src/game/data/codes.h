@@ -201,13 +201,13 @@ enum class EffectCode : int {
     Focus,  // zooms around a point on the screen
     FlashPingPong,
     FlashRepeat,
-    Beat,
+    ZoomPulse,
     PatternsOnce,
     PatternsLoop,
     PatternsPingPong,
     Orbit,  // an offset that rotates with the picture
     Zoom,
-    Turn,
+    Rotation,
     Opacity,
     Copy,   // copies another picture
     Move,   // like Copy, but erases the other picture

@@ -513,7 +513,7 @@ constexpr CatalogueRow Catalogue[] = {
 };
 
 // Texts that the program doesn't currently use. To use one, move its row to `Catalogue`.
-constexpr CatalogueRow Unsaid[] = {
+constexpr CatalogueRow UnusedTexts[] = {
     // Start-up and window title
     {"Main 初期化開始\n", "Main Initializing System\n"},
     {"ゲーム基本情報ファイル読み込み完了\n", "Basic game data read\n"},

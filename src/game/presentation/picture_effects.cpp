@@ -42,7 +42,7 @@ bool PictureEffects::Start(EffectCode effect, std::array<int, 4> values) {
         case EffectCode::FlashRepeat:
             flash = {ToPercent(a, b, c), frames, 0, effect == EffectCode::FlashRepeat};
             return true;
-        case EffectCode::Beat: zoomPulse = {a, b, frames * 2, frames, c}; return true;
+        case EffectCode::ZoomPulse: zoomPulse = {a, b, frames * 2, frames, c}; return true;
         case EffectCode::PatternsOnce:
         case EffectCode::PatternsLoop:
         case EffectCode::PatternsPingPong:
@@ -50,7 +50,7 @@ bool PictureEffects::Start(EffectCode effect, std::array<int, 4> values) {
             return true;
         case EffectCode::Orbit: moveTo(orbit); return true;
         case EffectCode::Zoom: moveTo(zoom); return true;
-        case EffectCode::Turn: rotation.GoTo(a, frames); return true;
+        case EffectCode::Rotation: rotation.GoTo(a, frames); return true;
         case EffectCode::Opacity: opacity.GoTo(a, frames); return true;
         case EffectCode::Pulse: pulse = {ToPercent(a, b, c), time}; return true;
         default: return false;

@@ -40,8 +40,8 @@ struct PictureEffects {
         bool operator==(const Flash&) const = default;
     };
     struct ZoomPulse {
-        int x = 0, y = 0;                          // zoom added at the peak of a beat, in percent
-        int countdown = 0, period = 0, pause = 0;  // in frames; a beat lasts twice `period`, followed by `pause`
+        int x = 0, y = 0;                          // zoom added at the peak of a pulse, in percent
+        int countdown = 0, period = 0, pause = 0;  // in frames; a pulse lasts twice `period`, followed by `pause`
         bool operator==(const ZoomPulse&) const = default;
     };
     struct Animation {

@@ -61,7 +61,7 @@ TEST_F(Messages, HaveTheSamePlaceholdersInBothLanguages) {
         }
         return found;
     };
-    for (const auto rows : std::initializer_list<std::span<const CatalogueRow>>{Catalogue, Unsaid})
+    for (const auto rows : std::initializer_list<std::span<const CatalogueRow>>{Catalogue, UnusedTexts})
         for (const CatalogueRow& row : rows) {
             auto japanese = findPlaceholders(row.japanese);
             const auto english = findPlaceholders(row.english);

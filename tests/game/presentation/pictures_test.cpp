@@ -412,7 +412,7 @@ TEST_F(Pictures, EffectsChangeTheirAppearanceOverTime) {
         {"tint", EffectCode::Tint, {-200, -200, -200, 4}, {{1, {}}, {4, {{100, 50, 120, 60}, 0x646464}}}},
         {"tone", EffectCode::Tone, {200, 0, 0, 0}, {{1, {{100, 50, 120, 60}, 0xC86464}}}},
         {"zoom", EffectCode::Zoom, {200, 100, 0, 0}, {{1, {{100, 50, 140, 60}, 0x646464}}}},
-        {"turn", EffectCode::Turn, {900, 0, 0, 0}, {{1, {{105, 45, 115, 65}, 0x646464}}}},
+        {"rotation", EffectCode::Rotation, {900, 0, 0, 0}, {{1, {{105, 45, 115, 65}, 0x646464}}}},
         {"fade", EffectCode::Opacity, {-255, 0, 0, 2}, {{2, {}}}},
         {"orbit", EffectCode::Orbit, {30, 0, 0, 0}, {{1, {{130, 50, 150, 60}, 0x646464}}}},
         {"invert", EffectCode::Invert, {}, {{0, {{100, 50, 120, 60}, 0x9B9B9B}}}},
@@ -607,8 +607,8 @@ TEST_F(Pictures, ExtremeValuesDoNotOverflow) {
     for (const auto& [kind, source] : kinds)
         for (const int n : {minInt, maxInt})
             for (const EffectCode effect :
-                 {EffectCode(-1), EffectCode::Shift, EffectCode::Shake, EffectCode::Focus, EffectCode::Beat,
-                  EffectCode::Orbit, EffectCode::Zoom, EffectCode::Turn, EffectCode::Opacity}) {
+                 {EffectCode(-1), EffectCode::Shift, EffectCode::Shake, EffectCode::Focus, EffectCode::ZoomPulse,
+                  EffectCode::Orbit, EffectCode::Zoom, EffectCode::Rotation, EffectCode::Opacity}) {
                 SCOPED_TRACE(testing::Message() << source << ' ' << n << " effect " << int(effect));
                 const bool hasSize = kind == PictureKind::Window || kind == PictureKind::Shape;
                 PictureShow show = {.kind = kind, .source = source, .mapLinked = n > 0};
