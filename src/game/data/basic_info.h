@@ -35,7 +35,7 @@ struct BasicInfo {
         CharacterSet = 10,   // 1 Japanese, 2 Korean, 3 and 4 Chinese, 5 English, 6 Western
         Language = 11,       // for system messages: 0 Japanese, 1 English
         TextSmoothing = 12,  // 0 anti-aliased, 1 not anti-aliased, 2 pixel font
-        LetterSpacing = 13,
+        LetterSpacing = 13,  // positive values move characters closer together
         MessageLineSpacing = 14,
         ChoiceLineSpacing = 17,
         Smoothing = 18,  // 1 scales pictures and the window smoothly

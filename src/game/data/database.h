@@ -179,7 +179,8 @@ std::string GetText(const Database& database, Cell cell);
 std::array<std::string, 2> DescribeMissingCell(const Database& database, Cell cell);  // the second line may be empty
 
 // These return a name, or "X NoData" if there is none. Entries can borrow their names from a table in another database.
-// Names borrowed from the changeable database are those at the start of a new game.
+// Names borrowed from the changeable database are those at the start of a new game. If tables borrow from each other in
+// a circle, GetEntryName returns "X LoopError".
 std::string GetTableName(const Database& database, int table);
 std::string GetFieldName(const Database& database, int table, int field);
 using AllDatabases = std::array<const Database*, 3>;  // indexed by Database::Kind; may be null

@@ -16,8 +16,8 @@ enum class Token : uint8_t {
     LineHeight = 4,
     OutlineOn = 5,
     OutlineOff = 6,
-    LetterSpacing = 7,
-    Ruby = 9,  // the text after it, up to "]", is its argument; likewise for images
+    LetterSpacing = 7,  // positive values move characters closer together
+    Ruby = 9,           // the text after it, up to "]", is its argument; likewise for images
     InstantOff = 11,
     Speed = 12,
     ShortWait = 14,

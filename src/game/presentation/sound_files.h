@@ -36,8 +36,8 @@ private:
     struct Preloaded {
         library::OwnedHandle handle;
         int64_t fileSize = 0;  // bytes
-        bool isNeeded =
-            true;  // queued since the queue was last cleared; the others are evicted when the budget runs out
+        // Queued since the queue was last cleared. The other sounds are evicted when the budget runs out.
+        bool isNeeded = true;
     };
     std::map<SoundFile, Preloaded> preloaded;
     std::deque<SoundFile> preloadQueue;
