@@ -40,8 +40,8 @@ const OldLayout& FindOldLayout(const Game& game) {
     return *std::ranges::find_if(OldLayouts,
                                  [&](const OldLayout& old) { return old.tileSize >= game.run.start.tileSize; });
 }
-library::Rect Widened(const library::Rect& area, const library::Rect& by) {
-    return {area.left + by.left, area.top + by.top, area.right + by.right, area.bottom + by.bottom};
+library::Rect OffsetEdges(const library::Rect& area, const library::Rect& offsets) {
+    return {area.left + offsets.left, area.top + offsets.top, area.right + offsets.right, area.bottom + offsets.bottom};
 }
 int OldMargin(const Game& game) { return game.run.start.tileSize * 4 / 10; }
 
@@ -190,7 +190,7 @@ library::Rect ChoiceWindow::FrameArea(const Game& game) const {
         const OldLayout& old = FindOldLayout(game);
         library::Rect frame = old.frame;
         if (game.data.rules.oldestChoiceFrame) frame.bottom = old.oldestFrameBottom;
-        return Widened(area, frame);
+        return OffsetEdges(area, frame);
     }
     const auto [x, y] = Margin(game);
     return {area.left - x, area.top, area.right + x, area.bottom + 2 * y};
@@ -201,7 +201,7 @@ library::Rect ChoiceWindow::CursorArea(const Game& game, int choice) const {
     const int top = area.top + textLine.top, bottom = top + textLine.height;
     if (UsesOldLayout(game)) {
         const int margin = OldMargin(game);
-        return Widened({area.left, top + margin, area.right, bottom + margin}, FindOldLayout(game).cursor);
+        return OffsetEdges({area.left, top + margin, area.right, bottom + margin}, FindOldLayout(game).cursor);
     }
     const auto [x, y] = Margin(game);
     const int zoom = game.run.start.screenScale, paddingX = std::min(x, 4) / zoom, paddingY = 3 / zoom;

@@ -74,7 +74,7 @@ void ImageFiles::ClearPreloadQueue() {
 
 void ImageFiles::Preload(const std::string& dataFolder) {
     if (!IsPreloading()) return;
-    const size_t read = std::erase_if(loadingFiles, [this](const std::string& name) {
+    const size_t finished = std::erase_if(loadingFiles, [this](const std::string& name) {
         const auto found = files.find(name);
         if (found == files.end() || found->second.loading < 0) return true;  // already loaded on demand, or evicted
         if (library::GetLoadState(found->second.loading) == library::LoadState::Loading) return false;
@@ -82,7 +82,7 @@ void ImageFiles::Preload(const std::string& dataFolder) {
         if (!found->second.image) files.erase(found);
         return true;
     });
-    if (read) EvictOldest();
+    if (finished) EvictOldest();
     const library::InBackground background;
     while (!preloadQueue.empty() && loadingFiles.size() < MaxConcurrentLoads && HasPreloadBudget()) {
         const std::string name = std::move(preloadQueue.front());

@@ -78,8 +78,10 @@ void ReleaseImages(Game& game) {
 void EvictImages(Game& game, const IsChanged& isChanged) {
     const bool any = std::erase_if(game.images->images, [&](const auto& image) { return isChanged(image.first); });
     // Window images persist across maps, so they may no longer be in `images`.
-    const auto ofWindow = [&](int entry) { return isChanged(TextOr(game.now.system, sys::WindowImage.Of(entry))); };
-    if (!any && std::ranges::none_of(std::array{0, 1, 2}, ofWindow)) return;
+    const auto windowImageChanged = [&](int entry) {
+        return isChanged(TextOr(game.now.system, sys::WindowImage.Of(entry)));
+    };
+    if (!any && std::ranges::none_of(std::array{0, 1, 2}, windowImageChanged)) return;
     ++game.fonts->changes;  // makes text lay itself out again
     ++game.images->changes;
     LoadWindowImages(game);
