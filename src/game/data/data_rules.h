@@ -11,8 +11,8 @@ struct DataRules {
     int version, editorVersion;  // the data version, and the version of the editor that wrote the data
 
     // Text
-    bool oldLineHeights = version < 203;      // line heights ignore the screen scale, and empty lines have no height
-    int minFontSize = version < 220 ? 7 : 4;  // pixels
+    bool oldLineHeights = version < 203;           // offsets in a line aren't scaled; empty first lines have no height
+    int minFontSize = version < 220 ? 7 : 4;       // pixels
     bool positionKeepsLineHeight = version < 220;  // "\ay" doesn't reset the line height
     bool instantRuby = version < 230;              // ruby text appears at the same time as its base text
     bool unrotatedText = version < 230;            // text doesn't rotate with its picture

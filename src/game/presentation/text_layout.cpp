@@ -120,7 +120,7 @@ private:
         const int width = Place(character, GlyphTop());
         const bool outlinedSpace = style.font.outline && character == " ";
         pen.x += width + (outlinedSpace ? 2 : 0) - SpacingReduction(character);
-        hasGlyphs = true;
+        hasContent = true;
         ExtendLine();
     }
 
@@ -182,7 +182,7 @@ private:
     void BreakLine() {
         const auto& settings = game.data.basic.settings;
         pen.x = lineStart;
-        if (!rules.oldLineHeights || hasGlyphs) {
+        if (!rules.oldLineHeights || hasContent) {
             const int height =
                 !choices && line.Height() == 0 && !rules.oldLineHeights ? line.FontSize() : line.Height();
             pen.y += scale * height / 2;
@@ -246,7 +246,7 @@ private:
                 return MovePen(pen.x, Scaled(value));
             case Token::LineStart: lineStart = Scaled(value); break;
             case Token::IconSize: iconPercent = value; break;
-            case Token::Speed: hasGlyphs = true; break;
+            case Token::Speed: hasContent = true; break;
             case Token::Icon:
             case Token::SharpIcon:
                 AddImage(GetTextIcon(game, value), parsed.token == Token::SharpIcon);
@@ -267,7 +267,7 @@ private:
 
     void MovePen(int x, int y) {
         pen = {x, y};
-        if (rules.oldLineHeights) hasGlyphs = true;
+        if (rules.oldLineHeights) hasContent = true;
         ExtendLine();
     }
 
@@ -311,7 +311,7 @@ private:
         piece.end = int(out.characters.size());
         line.AddIcon(std::move(piece));
         lastEnd = {};
-        hasGlyphs = true;
+        hasContent = true;
         ExtendLine();
     }
 
@@ -340,7 +340,7 @@ private:
             units = unitsBefore + 2 * baseBytes + int(ruby.size()) + 1;
             AddStep(unitsBefore + 1, Token::Ruby, int(position) - baseBytes);
         }
-        hasGlyphs = true;
+        hasContent = true;
         ExtendLine();
     }
 
@@ -387,7 +387,7 @@ private:
     int font = -1;
     int letterSpacing = 0, lineStart = 0, iconPercent = 100;
     std::optional<int> lineSpacing;
-    bool hasGlyphs = false;
+    bool hasContent = false;  // set by glyphs, images and some codes; before that, old line breaks add no height
 
     std::string lastCharacter;
     int lastWidth = 0;
