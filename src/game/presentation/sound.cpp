@@ -31,8 +31,9 @@ static int ApplyMasterVolume(const Game& game, int kind, int volume) {
     return std::max(Saturate(int64_t{volume} * game.state.system.masterVolume[size_t(kind)] / 100),
                     kind == SoundManager::Ambience ? 1 : 0);
 }
-static bool HasOneOf(std::string_view file, std::initializer_list<std::string_view> endings) {
-    return std::ranges::any_of(endings, [file](std::string_view ending) { return file.find(ending) != file.npos; });
+static bool ContainsAny(std::string_view file, std::initializer_list<std::string_view> extensions) {
+    return std::ranges::any_of(extensions,
+                               [file](std::string_view extension) { return file.find(extension) != file.npos; });
 }
 
 ListedSound SoundManager::Find(const Game& game, int kind, int entry) {
@@ -54,11 +55,11 @@ ListedSound SoundManager::Find(const Game& game, int kind, int entry) {
 
 // Loading.
 
-static bool IsMidi(std::string_view file) { return HasOneOf(file, {".mid", ".MID"}); }
+static bool IsMidi(std::string_view file) { return ContainsAny(file, {".mid", ".MID"}); }
 
 // The common formats need none of the decoders that are slow to load.
 static void PreloadDecodersFor(std::string_view file) {
-    if (!file.empty() && !HasOneOf(file, {".ogg", ".OGG", ".wav", ".WAV"})) platform::PreloadDecoders();
+    if (!file.empty() && !ContainsAny(file, {".ogg", ".OGG", ".wav", ".WAV"})) platform::PreloadDecoders();
 }
 
 void SoundManager::QueuePreload(const Game& game, int kind, int entry, std::string_view text) {
@@ -99,7 +100,7 @@ SoundManager::SoundPtr SoundManager::LoadFile(Game& game, int kind, const Listed
     library::OwnedHandle handle = files.Load(game.run.start, {listed.file, kind == Effect});
     const auto state = library::GetSoundState(handle);
     if (!state)
-        return report(HasOneOf(listed.file, {".png", ".PNG", ".jpg", ".JPG"})
+        return report(ContainsAny(listed.file, {".png", ".PNG", ".jpg", ".JPG"})
                           ? Localize("Sound: The file [%s] may be an image file", path)
                           : Localize("Sound: The file [%s] is not recognized as a sound file\n", path));
     if (listed.loopStartOrKey && !isMidi)
@@ -209,7 +210,7 @@ void SoundManager::Release(int kind, SoundPtr& sound) {
     std::erase_if(loaded[size_t(kind)], [&released](const auto& item) { return item.second == released; });
 }
 
-void SoundManager::PlayMusic(Game& game, int kind, int entry, int frames, int startMs) {
+void SoundManager::PlayOnChannel(Game& game, int kind, int entry, int frames, int startMs) {
     ListedSound& playing = Playing(game, kind);
     Channel& channel = channels[size_t(kind)];
     if (entry == playing.entry && !(channel.current && channel.current->outdated)) {
@@ -264,7 +265,7 @@ void SoundManager::PlayListed(Game& game, int kind, int entry, int frames, int s
     if (kind == Effect)
         PlayEffect(game, entry, frames, tag);
     else
-        PlayMusic(game, kind, std::max(entry, -1), frames, startMs);
+        PlayOnChannel(game, kind, std::max(entry, -1), frames, startMs);
 }
 
 std::optional<int> SoundManager::PlayFile(Game& game, const PlayFileOptions& options) {
@@ -340,7 +341,7 @@ void SoundManager::RestoreListedVolume(Game& game, int kind, int frames) {
 
 // Per-frame updates.
 
-void SoundManager::UpdateMusic(Game& game, int kind) {
+void SoundManager::UpdateChannel(Game& game, int kind) {
     Channel& channel = channels[size_t(kind)];
     Progress& fade = channel.fade;
     if (fade.remaining < 0) return;
@@ -352,8 +353,8 @@ void SoundManager::UpdateMusic(Game& game, int kind) {
 }
 
 void SoundManager::UpdateFades(Game& game) {
-    UpdateMusic(game, Music);
-    UpdateMusic(game, Ambience);
+    UpdateChannel(game, Music);
+    UpdateChannel(game, Ambience);
     effects.Update(game.run.start.frameStep);
     ReportSilentMidi();
 }

@@ -110,14 +110,14 @@ private:
     }
     SoundPtr Load(Game& game, int kind, const ListedSound& listed);
     SoundPtr LoadFile(Game& game, int kind, const ListedSound& listed);  // reports a failure and returns null
-    void PlayMusic(Game& game, int kind, int entry, int frames, int startMs);
+    void PlayOnChannel(Game& game, int kind, int entry, int frames, int startMs);
     void PlayEffect(Game& game, int entry, int delay, int tag);
     void Begin(const Game& game, const ListedSound& listed, Sound& sound, int startMs);
     void PlayFrom(Sound& sound, int startMs, int loopStartOrKey);
     void SetTempo(const Sound& sound, int percent);
     void SetVolume(const Game& game, Sound& sound, double percent);
     void Release(int kind, SoundPtr& sound);
-    void UpdateMusic(Game& game, int kind);
+    void UpdateChannel(Game& game, int kind);
     void ReportSilentMidi();
 };
 
