@@ -20,7 +20,7 @@ struct DataFileHeader {
     uint16_t version;
     std::array<uint8_t, 3> seeds;
     uint8_t unused;
-    uint32_t checkSum;  // CRC-32 of the unscrambled body
+    uint32_t checksum;  // CRC-32 of the unscrambled body
 };
 static_assert(sizeof(DataFileHeader) == 16);
 
@@ -42,7 +42,7 @@ void ScrambleFileBuffer(std::span<std::byte> bytes, std::array<uint8_t, 3> seeds
     if (tail) scramble(whole, tail);
 }
 
-static uint32_t CheckSum(std::span<const uint8_t> bytes) { return libdeflate_crc32(0, bytes.data(), bytes.size()); }
+static uint32_t Checksum(std::span<const uint8_t> bytes) { return libdeflate_crc32(0, bytes.data(), bytes.size()); }
 
 TextDecoder FindTextDecoder(int version, bool isUtf8) {
     constexpr int firstWithLengths = 125;
@@ -90,7 +90,7 @@ static Error ReadOnce(std::string_view path, char kind, FileBody& body) {
     const auto contents = std::span(body.file).subspan(sizeof header);
     ScrambleFileBuffer(contents, header.seeds);
     body.bytes = {reinterpret_cast<const uint8_t*>(contents.data()), contents.size()};
-    if (CheckSum(body.bytes) != header.checkSum) return Error::WrongChecksum;
+    if (Checksum(body.bytes) != header.checksum) return Error::WrongChecksum;
     body.version = header.version;
     body.decode = FindTextDecoder(header.version, header.encoding == 'U');
     return Error::None;
@@ -122,9 +122,9 @@ std::optional<FileBody> PeekFileBody(std::string_view path, char kind) {
 }
 
 bool WriteFileBody(std::string_view path, char kind, std::span<const uint8_t> bytes) {
-    DataFileHeader header = {Signature, kind, 'U', FormatVersion, {}, 0, CheckSum(bytes)};
+    DataFileHeader header = {Signature, kind, 'U', FormatVersion, {}, 0, Checksum(bytes)};
     // The seeds are derived from the checksum, so that identical contents produce identical files.
-    const uint32_t seed = header.checkSum & 0xFFFFFF ? header.checkSum : 1;
+    const uint32_t seed = header.checksum & 0xFFFFFF ? header.checksum : 1;
     header.seeds = {uint8_t(seed), uint8_t(seed >> 8), uint8_t(seed >> 16)};
     std::vector<std::byte> file(sizeof header + bytes.size());
     std::memcpy(file.data(), &header, sizeof header);

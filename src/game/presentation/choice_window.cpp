@@ -94,7 +94,7 @@ void ChoiceWindow::Open(Game& game) {
     text.position = {float(position.x * zoom), float(position.y * zoom)};
 
     open = true;
-    frameAlpha = 0;
+    frameOpacity = 0;
     delay = game.now.dialogue.message.heldOpen ? system.messageDelay : OpenDelay;
 }
 
@@ -123,7 +123,7 @@ void ChoiceWindow::Update(Game& game) {
         --delay;
         return;
     }
-    frameAlpha = std::min(Opaque, frameAlpha + FadeIn);
+    frameOpacity = std::min(Opaque, frameOpacity + FadeIn);
     text.Type(game);
     if (text.IsTyped()) Choose(game);
     if (open) dialogue.choices.line = line;
@@ -214,12 +214,12 @@ void ChoiceWindow::Draw(Game& game) {
     const int zoom = game.run.start.screenScale;
     const auto& [wait, frame, cursor] = *game.windowImages;
     const library::Ink ink = ScreenInk(game);
-    if (frame && system.choiceFrame && frameAlpha) {
+    if (frame && system.choiceFrame && frameOpacity) {
         library::Ink fading = ink;
-        fading.opacity = frameAlpha;
+        fading.opacity = frameOpacity;
         DrawFrame(*frame, 1, 0, FrameArea(game), zoom, fading);
     }
-    if (cursor.image && (!system.choiceFrame || frameAlpha == Opaque)) {
+    if (cursor.image && (!system.choiceFrame || frameOpacity == Opaque)) {
         library::Ink pulsing = ink;
         pulsing.opacity = std::abs(pulse - 70) + 185;
         constexpr library::Blend blends[] = {library::Blend::Mix, library::Blend::Add, library::Blend::Subtract,

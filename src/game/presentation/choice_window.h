@@ -26,7 +26,7 @@ private:
     std::vector<TextLine> lines;
     library::Rect area;  // bounds of the choices, in base-size pixels
 
-    int frameAlpha = 0;  // the frame's opacity, which fades in
+    int frameOpacity = 0;  // fades in
     int cursorTick = 0;
     int pulse = 0;  // phase of the cursor's pulsing, 0 to 139
 };
