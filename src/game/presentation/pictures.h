@@ -38,8 +38,8 @@ void ApplyToPictures(Game& game, int first, int last, EffectCode effect, std::ar
 std::string GetPictureText(Game& game, int number);
 
 // Invalidates everything cached from files that were written, deleted or downloaded, so that they are loaded again.
-// Images and sounds of deleted files are kept. The names are relative to the game folder, as in scripts. The functions
-// in `game/play/game_files.h` call this themselves.
+// Images and sounds of deleted files are kept, except for text icons. The names are relative to the game folder, as in
+// scripts. The functions in `game/play/game_files.h` call this themselves.
 void InvalidateFiles(Game& game, const std::vector<std::string>& files);
 
 }  // namespace varn

@@ -94,7 +94,7 @@ TEST(Records, InvalidMapsAreDetected) {
     EXPECT_EQ(good.FindEventIndex(7), -1);
 }
 
-TEST(Archive, TruncatesLongStringsAtACharacterBoundary) {
+TEST(Serialization, TruncatesLongStringsAtACharacterBoundary) {
     SaveWriter writer;
     std::string text(32765, 'a');
     writer.Text16(text + "日本");
@@ -106,7 +106,7 @@ TEST(Archive, TruncatesLongStringsAtACharacterBoundary) {
     EXPECT_EQ(read, text);
 }
 
-TEST(Archive, SkipsSectionsOfAnUnexpectedLength) {
+TEST(Serialization, SkipsSectionsOfAnUnexpectedLength) {
     for (const size_t count : {0, 2, 3, 4}) {
         SCOPED_TRACE(count);
         SaveWriter writer;
