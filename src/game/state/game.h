@@ -53,7 +53,7 @@ struct StartValues {
     bool midiEnabled = false;
     std::vector<std::string> soundFonts;  // for MIDI music, best first; if empty, the system's are used
     bool smooth = false;                  // smooth or nearest-neighbour scaling; re-read for each title screen
-    bool posErrorSuppressed = false;
+    bool posErrorSuppressed = false;      // test play doesn't report queries for positions outside the map
 
     int ViewWidth() const { return screenWidth / screenScale; }  // returns the base (unscaled) width
     int ViewHeight() const { return screenHeight / screenScale; }

@@ -116,8 +116,8 @@ void Map::SetTiles(int layer, library::Rect cells, int tile, bool join) {
     library::ClipRectToRect(affected, mapArea);
     for (int column = affected.left; column < affected.right; ++column)
         for (int row = affected.top; row < affected.bottom; ++row) {
-            const int autotile = cell(column, row) / EmptyCell;
-            if (autotile < 2) continue;  // a base tile or an empty cell
+            const int autotile = cell(column, row) / EmptyCell;  // the autotile's number + 1
+            if (autotile < 2) continue;                          // a base tile or an empty cell
             const auto isSameAutotile = [&](int dx, int dy) {
                 const int neighbourX = column + dx, neighbourY = row + dy;
                 const bool outside = neighbourX < 0 || neighbourY < 0 || neighbourX >= x.cells || neighbourY >= y.cells;

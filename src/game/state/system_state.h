@@ -27,14 +27,14 @@ struct ListedSound {
 // One tile image, for maps that are drawn from images (`mapFromImages`).
 struct TileImage {
     std::string file;
-    int frames = 1, period = 1;  // frames side by side in the image; duration of each, in 60ths of a second
+    int frames = 1, period = 1;  // frames side by side in the image; duration of each, in game frames
     int x = 0, y = 0;            // offset from its cell, in pixels
 };
 
 struct BackdropSettings {
-    int number = -1;             // entry in system database type 13; -1 means none, -2 uses `image`
-    int driftX = 0, driftY = 0;  // in eighths of a pixel per frame
-    int followRate = 0;
+    int number = -1;               // entry in system database type 13; -1 means none, -2 uses `image`
+    int driftX = 0, driftY = 0;    // in eighths of a pixel per frame
+    int followRate = 0;            // the image scrolls at the map's speed divided by this; 0 means not at all
     int blend = 0, opacity = 255;  // fog only
     std::string image;             // up to four lines: file, drift x, drift y, follow rate
 };
@@ -129,7 +129,7 @@ struct SystemState {
     int transitionWipe = -1;  // entry in system database type 11, or -1 for a fade
     int transitionFrames = 20;
     bool transitionWaits = false;
-    int mapMask = 0;  // whether the map itself is masked: -1 unchanged, 0 no, 1 yes
+    int mapMask = 0;  // whether the map itself is masked: 1 yes, 0 or -1 no
     enum Display { FrozenMap, LiveMap, LastFrame };
     int display = LiveMap;  // what is drawn; not saved
 

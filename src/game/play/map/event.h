@@ -16,7 +16,7 @@ struct Event : Character {
     uint8_t trigger = StartCondition::ConfirmKey;
     CommandList commands;
     bool startRequested = false;         // the event is waiting for the main interpreter to start it
-    int hitMarginX = 0, hitMarginY = 0;  // extra width and height of the hit area, in half tiles
+    int hitMarginX = 0, hitMarginY = 0;  // extends the hit area on each side, in half tiles
     std::optional<Interpreter> parallel;
 
     Event() = default;

@@ -32,8 +32,9 @@ private:
     void ReloadChangedImages(Game& game);
 };
 
-// These select a panorama or fog. `number` is an entry in system database type 13, or -1 for none. `text` has up to
-// four lines: file, drift x, drift y and follow rate. If any of the last three is missing, that setting is unchanged.
+// These select a panorama or fog. `number` is an entry in system database type 13, -1 for none, or -2 to keep the
+// current image. `text` has up to four lines: file, drift x, drift y and follow rate. If any of the last three is
+// missing, that setting is unchanged.
 void SetBackdrop(const Game& game, BackdropSettings& backdrop, int number);
 void ParseBackdrop(BackdropSettings& backdrop, std::string_view text);
 
