@@ -70,7 +70,7 @@ void MapView::DrawCharacters(Game& game, library::Ink ink) {
     };
     if (sprites.size() != count) sprites = std::vector<CharacterSprite>(count);
 
-    const int tileSize = game.run.start.tileSize, rowHeight = tileSize == 48 ? 12 : 8, display = map.y.viewPosition / 4;
+    const int tileSize = game.run.start.tileSize, rowHeight = tileSize == 48 ? 12 : 8, viewTop = map.y.viewPosition / 4;
     const library::Rect area = VisibleArea(game);
     drawOrder.clear();
     for (size_t i = 0; i < count; ++i) {
@@ -79,7 +79,7 @@ void MapView::DrawCharacters(Game& game, library::Ink ink) {
             !sprites[i].Place(game, character, area))
             continue;
         const Character& leader = i < events ? character : hero;
-        const int y = character.DrawOrderY(game) + display;
+        const int y = character.DrawOrderY(game) + viewTop;
         drawOrder.push_back({leader.topPriority ? 2 : leader.through ? 0 : 1, (y - Wrap(y, rowHeight)) / rowHeight, i});
     }
     std::ranges::sort(drawOrder);

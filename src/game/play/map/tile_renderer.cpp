@@ -24,7 +24,7 @@ static int Frames(const TexturePtr& image, int tileSize) {  // an autotile's fra
 void TileRenderer::Begin(Game& game) {
     const Map& map = game.state.map;
     const int tileSize = game.run.start.tileSize;
-    display = {map.x.viewPosition / 4 - map.x.shakePixels, map.y.viewPosition / 4 - map.y.shakePixels};
+    viewPosition = {map.x.viewPosition / 4 - map.x.shakePixels, map.y.viewPosition / 4 - map.y.shakePixels};
     if (game.state.system.mapFromImages)
         LoadSeparateImages(game);
     else if (names != map.tileImages)
@@ -42,8 +42,10 @@ void TileRenderer::Begin(Game& game) {
         from -= before;
         to += after;
     };
-    range(area.left + display.x, area.right + display.x, extraMargin.left, extraMargin.right, firstColumn, lastColumn);
-    range(area.top + display.y, area.bottom + display.y, extraMargin.top, extraMargin.bottom, firstRow, lastRow);
+    range(area.left + viewPosition.x, area.right + viewPosition.x, extraMargin.left, extraMargin.right, firstColumn,
+          lastColumn);
+    range(area.top + viewPosition.y, area.bottom + viewPosition.y, extraMargin.top, extraMargin.bottom, firstRow,
+          lastRow);
     if (!map.x.loops) firstColumn = std::max(0, firstColumn), lastColumn = std::min(map.x.cells - 1, lastColumn);
     if (!map.y.loops) firstRow = std::max(0, firstRow), lastRow = std::min(map.y.cells - 1, lastRow);
     if (map.zoom.current[2] <= 0) lastRow = firstRow - 1;
@@ -86,7 +88,7 @@ void TileRenderer::FindTiles(const Game& game) {
         for (Layer& layer : batch) layer.baseTiles.clear(), layer.autoTiles.clear();
     for (int column = firstColumn; column <= lastColumn; ++column)
         for (int row = firstRow; row <= lastRow; ++row) {
-            const Point position = {column * tileSize - display.x, row * tileSize - display.y};
+            const Point position = {column * tileSize - viewPosition.x, row * tileSize - viewPosition.y};
             int pass = 0;  // the earliest pass in which this layer can be drawn
             for (int layer = 0; layer < 3; ++layer) {
                 const int tile = map.GetTile(layer, column, row);
@@ -207,7 +209,7 @@ void TileRenderer::DrawSeparateImages(Game& game, const ViewScale& scale, int pa
                 if (tilePass != pass) continue;
                 const TileImage& tileImage = game.state.system.tileImages[SeparateImageIndex(tile)];
                 const auto [left, top, right, bottom] = separateImage->area;
-                const Point corner = {column * tileSize - display.x, row * tileSize - display.y};
+                const Point corner = {column * tileSize - viewPosition.x, row * tileSize - viewPosition.y};
                 const int frame = map.frames / std::max(1, tileImage.period) % std::max(1, tileImage.frames);
                 scale.Draw(*separateImage->image, {frame * (right - left), 0}, {right - left, bottom - top},
                            {corner.x + left, corner.y + top, corner.x + right, corner.y + bottom}, ink);

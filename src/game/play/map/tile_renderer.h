@@ -24,7 +24,7 @@ public:
 
 private:
     int firstColumn = 0, lastColumn = -1;
-    library::Point display;  // scroll position, in pixels
+    library::Point viewPosition;  // map coordinates of the screen's top-left pixel, in pixels
     std::array<std::string, 32> names;
     std::array<TexturePtr, 32> images;
 
