@@ -32,16 +32,16 @@ void VariableStore::Fit(const GameData& data, const Database& system) {
     for (int set = 0; set < Sets; ++set)
         copy(size_t(setStart[size_t(set)]), size_t(fitted.setStart[size_t(set)]),
              size_t(std::min(SetSize(set), sizes[size_t(set)])));
-    const size_t events = data.commonEvents.size(), savedEvents = events - data.commonEventFiles.size();
+    const size_t commonEvents = data.commonEvents.size(), savedEvents = commonEvents - data.commonEventFiles.size();
     // If the author has added or removed events, the variables of the ".common" events after them are discarded.
     const size_t savedEventsBefore = size_t(savedCommonEvents);
-    const size_t kept = savedEventsBefore == savedEvents ? std::min(commonTexts.size(), events)
+    const size_t kept = savedEventsBefore == savedEvents ? std::min(commonTexts.size(), commonEvents)
                                                          : std::min(savedEventsBefore, savedEvents);
     copy(CommonStart(0), fitted.CommonStart(0), kept * CommonSelfNumbers);
     setStart = fitted.setStart;
     numbers = std::move(fitted.numbers);
     commonTexts.resize(kept);
-    commonTexts.resize(events);
+    commonTexts.resize(commonEvents);
     savedCommonEvents = int(savedEvents);
 }
 
