@@ -42,9 +42,9 @@ using namespace varn;
 namespace {
 
 // Runs the sample game in a hidden window.
-class FunctionKeys : public SampleWorld {
+class RunningGame : public SampleWorld {
 protected:
-    FunctionKeys() {
+    RunningGame() {
         setenv("SDL_AUDIODRIVER", "dummy", 1);
         platform::UseHiddenDisplay();
         library::SelectRenderer(library::Renderer::Software);
@@ -56,11 +56,15 @@ protected:
             return devices;
         };
     }
-    ~FunctionKeys() override {
+    ~RunningGame() override {
         library::EndLibrary();
         platform::UseHiddenDisplay(false);
         unsetenv("SDL_AUDIODRIVER");
     }
+};
+
+class FunctionKeys : public RunningGame {
+protected:
     void Press(Key key) {
         game.input.keys = game.input.previousKeys = {};
         game.input.keys[key] = true;
@@ -156,7 +160,7 @@ TEST_F(FunctionKeys, MusicKeepsPlayingWhenDataIsReloaded) {
     game.sound->Reset();
 }
 
-TEST_F(FunctionKeys, PageKeysActImmediatelyAndRepeatWhileHeld) {
+TEST_F(RunningGame, PageKeysActImmediatelyAndRepeatWhileHeld) {
     int polls = 0;
     game.run.devices = [&](Game&) {
         InputDevices devices;
@@ -176,7 +180,7 @@ TEST_F(FunctionKeys, PageKeysActImmediatelyAndRepeatWhileHeld) {
     EXPECT_EQ(confirmFrames, "3 16 29 ");
 }
 
-TEST_F(FunctionKeys, AShortPressThatClosesANoticeDoesNotReachTheGame) {
+TEST_F(RunningGame, AShortPressThatClosesANoticeDoesNotReachTheGame) {
     game.run.devices = [polls = 0](Game&) mutable {
         if (++polls == 3) support::TapKey('\r');
         InputDevices devices = ReadInputDevices();
@@ -191,7 +195,7 @@ TEST_F(FunctionKeys, AShortPressThatClosesANoticeDoesNotReachTheGame) {
     }
 }
 
-TEST_F(FunctionKeys, TheFirstGamepadIsUsedOrElseTheFirstJoystick) {
+TEST_F(RunningGame, TheFirstGamepadIsUsedOrElseTheFirstJoystick) {
     using support::VirtualPad;
     const auto buttons = [] {
         library::PumpMessages();
@@ -212,7 +216,7 @@ TEST_F(FunctionKeys, TheFirstGamepadIsUsedOrElseTheFirstJoystick) {
     EXPECT_EQ(buttons(), 0x20u);
 }
 
-TEST_F(FunctionKeys, TheKeyThatClosesANoticeDoesNotStopAReplay) {
+TEST_F(RunningGame, TheKeyThatClosesANoticeDoesNotStopAReplay) {
     game.state.replay.entries.push_back({100, 0});
     game.state.replay.playing = true;
     game.run.devices = [polls = 0](Game&) mutable {
@@ -226,7 +230,7 @@ TEST_F(FunctionKeys, TheKeyThatClosesANoticeDoesNotStopAReplay) {
     EXPECT_EQ(game.input.liveBits, 0);
 }
 
-TEST_F(FunctionKeys, AReplayReturnsToTheTitleScreenWhenItEndsOrIsCancelled) {
+TEST_F(RunningGame, AReplayReturnsToTheTitleScreenWhenItEndsOrIsCancelled) {
     for (const bool cancelled : {false, true}) {
         SCOPED_TRACE(cancelled);
         game.state.replay = Replay(1);
@@ -336,7 +340,7 @@ TEST_F(FunctionKeys, TheDebugOverlayIsShownOnlyInTestPlay) {
     }
 }
 
-TEST_F(FunctionKeys, TheDebugOverlayShowsTheCurrentLineOfAParallelEvent) {
+TEST_F(RunningGame, TheDebugOverlayShowsTheCurrentLineOfAParallelEvent) {
     SetLanguage(Language::English);
     const auto row = [&](int frames, int width) {
         data.commonEvents = CommonEventList(2);
@@ -357,7 +361,7 @@ TEST_F(FunctionKeys, TheDebugOverlayShowsTheCurrentLineOfAParallelEvent) {
     EXPECT_TRUE(row(1, 640) == row(3, 640)) << "the line is the event's own, not that of the event it called";
 }
 
-TEST_F(FunctionKeys, TheWindowStaysResponsiveWhileAScriptPausesTheGame) {
+TEST_F(RunningGame, TheWindowStaysResponsiveWhileAScriptPausesTheGame) {
     static int passes = 0;
     library::AddPumpStep([] {
         if (++passes == 10) library::RequestQuit();
@@ -369,7 +373,7 @@ TEST_F(FunctionKeys, TheWindowStaysResponsiveWhileAScriptPausesTheGame) {
     EXPECT_EQ(game.state.system.playFrames, frames) << "the window closes before the game resumes";
 }
 
-TEST_F(FunctionKeys, ExtremeMousePositionsAndWindowScalesAreSafe) {
+TEST_F(RunningGame, ExtremeMousePositionsAndWindowScalesAreSafe) {
     constexpr VariableId mouseX = system_id::MouseX, mouseY = system_id::MouseY;
     constexpr VariableId scale = system_id::WindowScale;
     game.run.start.screenScale = 2;
@@ -380,7 +384,7 @@ TEST_F(FunctionKeys, ExtremeMousePositionsAndWindowScalesAreSafe) {
     Variables(game).Put(scale, 100);
 }
 
-TEST_F(FunctionKeys, ScriptsCannotWriteToADisabledClipboard) {
+TEST_F(RunningGame, ScriptsCannotWriteToADisabledClipboard) {
     constexpr VariableId clipboard = system_id::Clipboard;
     for (const bool allowed : {true, false}) {
         library::WriteClipboardText("the player's");
@@ -390,7 +394,7 @@ TEST_F(FunctionKeys, ScriptsCannotWriteToADisabledClipboard) {
     }
 }
 
-TEST_F(FunctionKeys, TheClipboardAndWindowTitleGetCodesAsWritten) {
+TEST_F(RunningGame, TheClipboardAndWindowTitleGetCodesAsWritten) {
     const std::string written = "\\c[2]Save\\Old\\f[30]";
     game.run.settings.clipboard = true;
     for (const VariableId id : {system_id::Clipboard, system_id::TitleAddition})
@@ -401,7 +405,7 @@ TEST_F(FunctionKeys, TheClipboardAndWindowTitleGetCodesAsWritten) {
     EXPECT_TRUE(title.ends_with(written)) << title;
 }
 
-TEST_F(FunctionKeys, ThePlayerIsAskedOnceBeforeAGameReadsTheClipboard) {
+TEST_F(RunningGame, ThePlayerIsAskedOnceBeforeAGameReadsTheClipboard) {
     const auto read = [&] { return Variables(game).Text(system_id::Clipboard); };
     library::WriteClipboardText("the player's");
     game.run.settings.clipboard = true;
@@ -452,7 +456,7 @@ TEST_F(FunctionKeys, ThePlayerIsAskedOnceBeforeAGameReadsTheClipboard) {
     EXPECT_EQ(library::GetTextInputText(field), "a") << "the text field is active again";
 }
 
-TEST_F(FunctionKeys, InputHeldWhileReturningToTheTitleScreenIsIgnored) {
+TEST_F(RunningGame, InputHeldWhileReturningToTheTitleScreenIsIgnored) {
     InputDevices devices;
     devices.active = true;
     devices.mouseButtons = 1;
@@ -476,7 +480,7 @@ TEST_F(FunctionKeys, InputHeldWhileReturningToTheTitleScreenIsIgnored) {
     EXPECT_EQ(input.dir4, 2);
 }
 
-TEST_F(FunctionKeys, PlayTimeStartsAtZero) {
+TEST_F(RunningGame, PlayTimeStartsAtZero) {
     LoadingScreen loading(data, 1);
     ASSERT_TRUE(StartTitle(game, loading, false));
     EXPECT_EQ(Variables(game).Number(system_id::PlayMilliseconds), 0) << "as read by scripts in the first frame";
@@ -485,7 +489,7 @@ TEST_F(FunctionKeys, PlayTimeStartsAtZero) {
     EXPECT_GT(Variables(game).Number(system_id::PlayMilliseconds), 0);
 }
 
-TEST_F(FunctionKeys, TheTitleScreenUsesTheCurrentSmoothingSetting) {
+TEST_F(RunningGame, TheTitleScreenUsesTheCurrentSmoothingSetting) {
     const bool smooth = data.basic.settings[BasicInfo::Smoothing] == 1;
     game.run.start.smooth = !smooth;  // as if the data had a different setting at start-up
     library::SetSmoothWindow(!smooth);
