@@ -115,13 +115,13 @@ TEST_F(Saves, TheViewFollowsAHeroWhomAScriptMovedInTheSave) {
     game.now.transfer = {.map = 0, .x = 10, .y = 10};
     ChangeMap(game);
     Variables(game).Put(heroX, 25);
-    const int display = game.state.map.x.viewPosition;
-    EXPECT_GT(display, 0);
+    const int viewPosition = game.state.map.x.viewPosition;
+    EXPECT_GT(viewPosition, 0);
     Variables(game).Put(heroX, 5);
     EXPECT_TRUE(Save(1));
     WriteSaved(1, heroX, 25);
     EXPECT_TRUE(Load(1));
-    EXPECT_EQ(game.state.map.x.viewPosition, display);
+    EXPECT_EQ(game.state.map.x.viewPosition, viewPosition);
 }
 
 TEST_F(SavesWithMedia, LoadingResumesTheMusic) {
@@ -440,11 +440,11 @@ TEST_F(Saves, AreDistinguishedInAFolderWhoseNameIsNotUtf8) {
 }
 
 TEST_F(Saves, AllowReadingAndWritingSingleVariables) {
-    constexpr VariableId holdsSave = system_id::IsSavedGame;
-    EXPECT_EQ(ReadSaved(3, holdsSave), 0);
+    constexpr VariableId isSavedGame = system_id::IsSavedGame;
+    EXPECT_EQ(ReadSaved(3, isSavedGame), 0);
     WriteSaved(3, FirstVariable, 42);
     EXPECT_EQ(ReadSaved(3, FirstVariable), 42);
-    EXPECT_EQ(ReadSaved(3, holdsSave), 1);
+    EXPECT_EQ(ReadSaved(3, isSavedGame), 1);
     EXPECT_EQ(Get(), 0);
     game.now.saves.clear();  // forces a read from the file
     EXPECT_EQ(ReadSaved(3, FirstVariable), 42);
