@@ -115,7 +115,7 @@ void Map::Follow(const Game& game, library::Point from, library::Point to) {
     follow(y, from.y, to.y, game.run.start.ViewHeight(), offset.y);
 }
 
-library::Point CentreOn(const StartValues& start, const SystemState& system, library::Point halfTile) {
+library::Point UnclampedViewCentredOn(const StartValues& start, const SystemState& system, library::Point halfTile) {
     const auto centre = [&start](int position, int pixels, int offset) {
         return (2 * position + 2) * start.tileSize - 2 * pixels - 4 * offset;
     };
@@ -125,7 +125,7 @@ library::Point CentreOn(const StartValues& start, const SystemState& system, lib
 
 library::Point ViewCentredOn(const Game& game, library::Point halfTile) {
     const StartValues& start = game.run.start;
-    const auto [x, y] = CentreOn(start, game.state.system, halfTile);
+    const auto [x, y] = UnclampedViewCentredOn(start, game.state.system, halfTile);
     return {KeepOnMap(game.state.map.x, x, start.tileSize, start.ViewWidth()),
             KeepOnMap(game.state.map.y, y, start.tileSize, start.ViewHeight())};
 }

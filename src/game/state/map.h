@@ -76,9 +76,9 @@ struct Map {
 // Clamps a view position so that nothing outside the map is visible, or wraps it if the axis loops.
 int KeepOnMap(const MapAxis& axis, int viewPosition, int tileSize, int viewPixels);
 
-// Returns the view position, in quarter pixels, that centres this half tile. It may extend past the map's edges.
-library::Point CentreOn(const StartValues& start, const SystemState& system, library::Point halfTile);
-// Like CentreOn, but only as far as the map's edges allow.
+// Returns the view position, in quarter pixels, that centres this half tile as far as the map's edges allow.
 library::Point ViewCentredOn(const Game& game, library::Point halfTile);
+// Like ViewCentredOn, but ignores the map's edges. For saved games, whose map isn't loaded.
+library::Point UnclampedViewCentredOn(const StartValues& start, const SystemState& system, library::Point halfTile);
 
 }  // namespace varn

@@ -89,7 +89,7 @@ bool WriteCharacterField(Game& game, SavedGame& state, int id, int field, int va
         character->y = y;
         character->SnapDrawnPosition(game);
         if (id != Hero || state.system.scrollLocked) return;
-        const library::Point display = CentreOn(game.run.start, state.system, {x, y});
+        const library::Point display = UnclampedViewCentredOn(game.run.start, state.system, {x, y});
         state.map.x.viewPosition = display.x;
         state.map.y.viewPosition = display.y;
     };
