@@ -45,7 +45,7 @@ private:
     int64_t next = 0;  // when the next step of a fade is due, in milliseconds
 };
 
-// Sets the window title for start-up (`step` is -1) or for loading, with `step` of the gauge's four cells filled.
+// Sets the window title to the game's (`step` is -1), or to a loading message with `step` of four gauge cells filled.
 void ShowStartTitle(const BasicInfo& basic, int step);
 std::string GameWindowTitle(const BasicInfo& basic);  // returns the title used while the game runs
 
