@@ -124,6 +124,16 @@ TEST_F(Saves, TheViewFollowsAHeroWhomAScriptMovedInTheSave) {
     EXPECT_EQ(game.state.map.x.viewPosition, viewPosition);
 }
 
+// Scripts can write any value, and none may cause an overflow.
+TEST_F(Saves, AcceptExtremeValuesForTheHerosFields) {
+    constexpr VariableId heroFields = 9099980;
+    for (const int value : {INT32_MAX, INT32_MIN}) {
+        EXPECT_TRUE(Save(1));
+        for (int field = 0; field < 10; ++field) WriteSaved(1, heroFields + field, value);
+        EXPECT_TRUE(Load(1));
+    }
+}
+
 TEST_F(SavesWithMedia, LoadingResumesTheMusic) {
     game.sound->PlayListed(game, SoundManager::Music, 0);
     const int length = game.sound->GetLengthMs(SoundManager::Music);

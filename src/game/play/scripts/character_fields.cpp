@@ -83,6 +83,7 @@ bool WriteCharacterField(Game& game, SavedGame& state, int id, int field, int va
     Character* character = FindCharacter(state, id);
     if (!character) return false;
     const bool live = &state == &game.state;
+    const int position = std::clamp(value, -BeyondAnyMap, BeyondAnyMap);
     const auto moveTo = [&](int x, int y) {
         if (live) return PlaceCharacter(game, *character, x, y, true);
         character->x = x;
@@ -95,10 +96,9 @@ bool WriteCharacterField(Game& game, SavedGame& state, int id, int field, int va
     };
     const auto shift = [&](int Character::*axis, int x, int y) {
         if (live) return character->SlideByPixels(game, x, y);
-        character->*axis = value;
+        character->*axis = position;
         character->SnapDrawnPosition(game);
     };
-    const int position = std::clamp(value, -BeyondAnyMap, BeyondAnyMap);
     const library::Point before = PositionOnMap(state.map, *character);
     switch (field) {
         case CellX: moveTo(position * 2, before.y); break;
