@@ -292,7 +292,7 @@ std::vector<BlendCase> ListBlends() {
 
 std::vector<Image> DrawBlends(Renderer renderer) {
     constexpr int Side = 256;
-    std::vector<Image> pictures;
+    std::vector<Image> images;
     if (OpenGraphics(renderer)) {
         constexpr int alphas[] = {0, 1, 16, 60, 100, 120, 128, 150, 180, 200, 220, 240, 250, 253, 254, 255};
         constexpr uint8_t targets[] = {0, 1, 2, 3, 10, 30, 64, 100, 127, 150, 180, 200, 230, 250, 254, 255};
@@ -316,15 +316,15 @@ std::vector<Image> DrawBlends(Renderer renderer) {
             // Only the software renderer applies partial alpha in Blend::Multiply.
             const int withAlpha = blend.ink.blend == Blend::Multiply ? binaryAlphaTexture : translucentTexture;
             DrawTexture(blend.alpha ? withAlpha : opaqueTexture, {}, blend.ink);
-            pictures.push_back(ReadScreen({Side, Side}));
+            images.push_back(ReadScreen({Side, Side}));
         }
     }
     CloseGraphics();
-    return pictures;
+    return images;
 }
 
 std::vector<Image> DrawScenes(Renderer renderer, int maxTextureSize = INT_MAX, int colorDepth = 32) {
-    std::vector<Image> pictures;
+    std::vector<Image> images;
     hardware::LimitTextures(maxTextureSize);
     if (OpenGraphics(renderer)) {
         EXPECT_TRUE(ChangeScreenMode({Width, Height}, colorDepth));
@@ -365,13 +365,13 @@ std::vector<Image> DrawScenes(Renderer renderer, int maxTextureSize = INT_MAX, i
             ClearScreen();
             DrawBox({0, 0, Width, Height}, Background);
             scene.draw(t);
-            pictures.push_back(ReadScreen());
+            images.push_back(ReadScreen());
         }
         EndFonts();
     }
     CloseGraphics();
     hardware::LimitTextures(INT_MAX);
-    return pictures;
+    return images;
 }
 
 int Channel(uint32_t pixel, int shift) { return int(pixel >> shift & 255); }

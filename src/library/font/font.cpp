@@ -104,18 +104,18 @@ static Ink WithoutOpaque(Ink ink) {
 
 // Laid-out glyphs from the glyph pages, in drawing order.
 struct PageText {
-    struct Part {  // consecutive glyphs from the same texture
-        GlyphLocation page;
+    struct Run {  // consecutive glyphs from the same texture
+        GlyphLocation location;
         int image = -1;  // an inline image's texture, used instead of a page
         size_t end = 0;
-        int Texture() const { return image != -1 ? image : GetGlyphTexture(page); }
+        int Texture() const { return image != -1 ? image : GetGlyphTexture(location); }
         bool SharesTexture(const Glyph& glyph) const {
-            return image == glyph.texture && page.page == glyph.location.page &&
-                   page.generation == glyph.location.generation;
+            return image == glyph.texture && location.page == glyph.location.page &&
+                   location.generation == glyph.location.generation;
         }
     };
     std::vector<PageGlyph> glyphs;
-    std::vector<Part> parts;
+    std::vector<Run> runs;
     bool complete = true;  // false if some of the text was drawn without being recorded here
 };
 static PageText scratchText;  // for text drawn without a DrawnText
@@ -139,56 +139,55 @@ struct GlyphAreas {
     }
 };
 
-void DrawUprightText(const Font& font, std::string_view text, const TextStyle& style, const TextAxes& axes, Ink ink,
-                     PageText& page) {
+void DrawPageText(const Font& font, std::string_view text, const TextStyle& style, const TextAxes& axes, Ink ink,
+                  PageText& pageText) {
     const bool smooth = !axes.ArePixelAligned();
-    size_t drawn = page.glyphs.size();
+    size_t drawn = pageText.glyphs.size();
     const auto draw = [&] {
-        if (drawn == page.glyphs.size()) return;
-        DrawPageGlyphs(page.parts.back().Texture(), std::span(page.glyphs).subspan(drawn), ink);
-        drawn = page.parts.back().end = page.glyphs.size();
+        if (drawn == pageText.glyphs.size()) return;
+        DrawPageGlyphs(pageText.runs.back().Texture(), std::span(pageText.glyphs).subspan(drawn), ink);
+        drawn = pageText.runs.back().end = pageText.glyphs.size();
     };
     LayoutText(font, text, style.vertical, [&](const Glyph& glyph, Point position) {
-        if (page.parts.empty() || !page.parts.back().SharesTexture(glyph)) {
+        if (pageText.runs.empty() || !pageText.runs.back().SharesTexture(glyph)) {
             draw();
-            page.parts.emplace_back(glyph.location, glyph.texture);  // avoids a copy through memory
+            pageText.runs.emplace_back(glyph.location, glyph.texture);  // avoids a copy through memory
         }
-        const auto& [destination, inTexture, toOutline] = GlyphAreas(font, glyph, position, smooth);
+        const auto& [destination, part, toOutline] = GlyphAreas(font, glyph, position, smooth);
         const PointF first = axes.Place(destination.left, destination.top),
                      last = axes.Place(destination.right, destination.bottom);
-        page.glyphs.push_back({{first.x, first.y, last.x, last.y}, inTexture, style.color, style.outline, toOutline});
+        pageText.glyphs.push_back({{first.x, first.y, last.x, last.y}, part, style.color, style.outline, toOutline});
         if (HasDedicatedPage(glyph.location)) draw();
     });
     draw();
 }
 
-// Draws text that is rotated or uses a second texture, such as a wipe image.
+// Draws text that can't be drawn as PageText: it is rotated, is vertical in a font with images, or uses a second
+// texture, such as a wipe image.
 [[gnu::cold]] void DrawTextQuads(const Font& font, std::string_view text, const TextStyle& style, const TextAxes& axes,
                                  Ink ink) {
     static std::vector<TextureQuad> quads;  // reused to avoid allocations
-    PageText::Part part;
+    PageText::Run run;
     const auto draw = [&] {
-        if (!quads.empty()) DrawQuads(part.Texture(), quads, ink);
+        if (!quads.empty()) DrawQuads(run.Texture(), quads, ink);
         quads.clear();
     };
     LayoutText(font, text, style.vertical, [&](const Glyph& glyph, Point position) {
-        if (!part.SharesTexture(glyph)) draw(), part = {glyph.location, glyph.texture};
-        const auto& [destination, inTexture, toOutline] = GlyphAreas(font, glyph, position, !axes.ArePixelAligned());
+        if (!run.SharesTexture(glyph)) draw(), run = {glyph.location, glyph.texture};
+        const auto& [destination, part, toOutline] = GlyphAreas(font, glyph, position, !axes.ArePixelAligned());
         const auto corners = [](const RectF& area, const auto& corner) -> Corners {
             return {corner(area.left, area.top), corner(area.right, area.top), corner(area.right, area.bottom),
                     corner(area.left, area.bottom)};
         };
         const Corners positions = corners(destination, [&](float x, float y) { return axes.Place(x, y); });
         const auto add = [&](float shift, Color color) {
-            const Corners parts = corners(inTexture, [shift](float u, float v) { return PointF(u + shift, v); });
-            quads.push_back({positions,
-                             parts,
-                             color,
-                             {destination.left - inTexture.left - shift, destination.top - inTexture.top}});
+            const Corners texels = corners(part, [shift](float u, float v) { return PointF(u + shift, v); });
+            quads.push_back(
+                {positions, texels, color, {destination.left - part.left - shift, destination.top - part.top}});
         };
         if (toOutline != 0) add(toOutline, style.outline);
         add(0, style.color);
-        if (auto& parts = quads.back().texels; glyph.rotated) std::ranges::rotate(parts, parts.end() - 1);
+        if (auto& texels = quads.back().texels; glyph.rotated) std::ranges::rotate(texels, texels.end() - 1);
         if (HasDedicatedPage(glyph.location)) draw();
     });
     draw();
@@ -284,11 +283,11 @@ Result<void> AddFontImage(int font, std::string_view character, int texture, Poi
 }
 
 Result<int> LoadFont(std::span<const std::byte> file, int outline) {
-    auto glyphs = ReadBitmapFont(file);
-    if (!glyphs) return Report(glyphs.GetError());
-    FontSettings& settings = glyphs->settings;
+    auto bitmapFont = ReadBitmapFont(file);
+    if (!bitmapFont) return Report(bitmapFont.GetError());
+    FontSettings& settings = bitmapFont->settings;
     settings.outline = std::clamp(outline, 0, limits::FontOutline);
-    return AddFont(settings, std::make_shared<GlyphSet>(settings, UsesGpu(), glyphs->face));
+    return AddFont(settings, std::make_shared<GlyphSet>(settings, UsesGpu(), bitmapFont->face));
 }
 
 Result<std::vector<std::byte>> MakeBitmapFont(int font, std::string_view characters) {
@@ -309,26 +308,26 @@ void DrawText(std::string_view text, PointF at, const TextStyle& style, Ink ink,
     ink = TintBeforeInverting(ink);
     const TextAxes axes(at, style.angle, style.scale, style.centre);
     const bool mayRotateImages = style.vertical && !font->images[true].empty();
-    const bool upright = axes.AreAxisAligned() && !mayRotateImages && !GetDrawSettings().second.texture;
+    const bool isPageText = axes.AreAxisAligned() && !mayRotateImages && !GetDrawSettings().second.texture;
     if (drawn && !drawn->glyphs) drawn->glyphs = std::make_shared<PageText>();
-    if (!drawn) scratchText.glyphs.clear(), scratchText.parts.clear();
-    PageText& page = drawn ? *drawn->glyphs : scratchText;
-    page.complete &= upright;
-    if (upright)
-        DrawUprightText(*font, text, style, axes, ink, page);
+    if (!drawn) scratchText.glyphs.clear(), scratchText.runs.clear();
+    PageText& pageText = drawn ? *drawn->glyphs : scratchText;
+    pageText.complete &= isPageText;
+    if (isPageText)
+        DrawPageText(*font, text, style, axes, ink, pageText);
     else
         DrawTextQuads(*font, text, style, axes, ink);
 }
 
 bool DrawnText::Draw(Ink ink) const {
     if (!glyphs || !glyphs->complete || !UsesGpu() || GetDrawSettings().second.texture) return false;
-    const auto& parts = glyphs->parts;
-    if (std::ranges::any_of(parts, [](const PageText::Part& part) { return part.Texture() == -1; })) return false;
+    const auto& runs = glyphs->runs;
+    if (std::ranges::any_of(runs, [](const PageText::Run& run) { return run.Texture() == -1; })) return false;
     ink = TintBeforeInverting(WithoutOpaque(ink));
     size_t from = 0;
-    for (const PageText::Part& part : parts) {
-        DrawPageGlyphs(part.Texture(), std::span(glyphs->glyphs).subspan(from, part.end - from), ink);
-        from = part.end;
+    for (const PageText::Run& run : runs) {
+        DrawPageGlyphs(run.Texture(), std::span(glyphs->glyphs).subspan(from, run.end - from), ink);
+        from = run.end;
     }
     return true;
 }

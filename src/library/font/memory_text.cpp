@@ -69,8 +69,8 @@ void DrawTextInMemory(const Font& font, std::string_view text, PointF at, const 
     glyphs.clear();
     std::deque<std::vector<uint32_t>> images;
     const uint32_t color = Tinted(style.color, ink);
-    LayoutText(font, text, style.vertical, [&](const Glyph& glyph, Point at) {
-        MemoryGlyph& memoryGlyph = glyphs.emplace_back(at, Size{glyph.width, glyph.height}, glyph.levels.data());
+    LayoutText(font, text, style.vertical, [&](const Glyph& glyph, Point position) {
+        MemoryGlyph& memoryGlyph = glyphs.emplace_back(position, Size{glyph.width, glyph.height}, glyph.levels.data());
         if (glyph.texture != -1) memoryGlyph.pixels = images.emplace_back(ReadInlineImage(glyph, color)).data();
     });
     const auto colors = MakeColorTable(*font.glyphs, color, Tinted(style.outline, ink));

@@ -245,12 +245,13 @@ void DrawMesh(Model& model, size_t index, std::span<const Matrix4D> transforms, 
         const size_t to = std::min(from + instancesPerDraw, instances);
         matrices.clear();
         for (size_t instance = from; instance < to; ++instance) {
-            const auto frame = transforms.subspan(instance * frames, frames);
+            const auto frameTransforms = transforms.subspan(instance * frames, frames);
             if (mesh.weights.empty())
-                matrices.push_back(MultiplyMatrix(frame[size_t(mesh.frame)], view));
+                matrices.push_back(MultiplyMatrix(frameTransforms[size_t(mesh.frame)], view));
             else
                 for (const ModelBone& bone : mesh.bones)
-                    matrices.push_back(MultiplyMatrix(MultiplyMatrix(bone.toFrame, frame[size_t(bone.frame)]), view));
+                    matrices.push_back(
+                        MultiplyMatrix(MultiplyMatrix(bone.toFrame, frameTransforms[size_t(bone.frame)]), view));
         }
         if (ready.skinnedOnCpu) {
             const auto& morphed = drawing.meshes[index].morphed;
@@ -308,7 +309,7 @@ void DrawModel(int handle, ModelPart part) {
         queue.push_back({base.base.materialOrder ? mesh.material : !translucent ? 0 : mesh.drawnLast ? 2 : 1, i});
     }
     std::ranges::sort(queue);
-    for (const QueuedMesh& d : queue) DrawMesh(*model, d.mesh, transforms, view, toScreen);
+    for (const QueuedMesh& queued : queue) DrawMesh(*model, queued.mesh, transforms, view, toScreen);
 }
 
 std::optional<bool> IsMeshTranslucent(int handle, int mesh) {

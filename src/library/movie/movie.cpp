@@ -179,18 +179,18 @@ Movie* FindMovie(int texture) {
 }
 
 // The video and audio streams of a movie file.
-struct MovieParts {
+struct MovieStreams {
     MovieFile frames;
     std::shared_ptr<SoundStream> sound;  // null for a silent movie
 };
 
-Result<int> MakeMovie(int texture, MovieParts&& parts, Size& size) {
+Result<int> MakeMovie(int texture, MovieStreams&& streams, Size& size) {
     const int handle = AllocateHandle(HandleType::Movie);
     if (handle < 0) return GetHandleError(HandleType::Movie);
     Movie& movie = *LookupHandle<Movie>(handle);
     movie.texture = texture;
-    movie.frames = std::make_unique<FrameSource>(std::move(parts.frames));
-    if (parts.sound) movie.sound = AddSound({.persistent = true, .stream = std::move(parts.sound)}).ValueOr(-1);
+    movie.frames = std::make_unique<FrameSource>(std::move(streams.frames));
+    if (streams.sound) movie.sound = AddSound({.persistent = true, .stream = std::move(streams.sound)}).ValueOr(-1);
     const SoundState sound = GetSoundState(movie.sound).value_or(SoundState{});
     movie.soundRate = sound.rate;
     const double length = double(movie.frames->Frames()) * Second / movie.frames->Rate();
@@ -220,8 +220,9 @@ Result<MovieHooks::Show> OpenMovie(const MovieHooks::OpenFile& openFile) {
     if (!file) return file.GetError();
     auto frames = MovieFile::Open(*std::move(file));
     if (!frames) return platform::GetDecoderError("The file is not a supported image or movie, or is corrupt");
-    const auto parts = std::make_shared<MovieParts>(std::move(*frames), OpenMovieSound(openFile().ValueOr(nullptr)));
-    return [parts](int texture, Size& size) { return MakeMovie(texture, std::move(*parts), size); };
+    const auto streams =
+        std::make_shared<MovieStreams>(std::move(*frames), OpenMovieSound(openFile().ValueOr(nullptr)));
+    return [streams](int texture, Size& size) { return MakeMovie(texture, std::move(*streams), size); };
 }
 
 void UpdateMovieFrame(int handle) {

@@ -106,10 +106,10 @@ TEST_P(Text, BitmapFontMatchesItsSourceFont) {
 
 // The test runs itself again in a child process that has no fonts installed.
 TEST_P(Text, BitmapFontWorksWithoutInstalledFonts) {
-    const char* const parentFolder = std::getenv("LETTERS_WITHOUT_FONTS");
+    const char* const parentFolder = std::getenv("BITMAP_FONT_FOLDER");
     const support::TemporaryFolder newFolder;
-    const std::string folder = parentFolder ? parentFolder : newFolder.path, fontFile = folder + "/letters",
-                      image = folder + "/picture.png";
+    const std::string folder = parentFolder ? parentFolder : newFolder.path, fontFile = folder + "/bitmap_font",
+                      image = folder + "/expected.png";
     const auto draw = [](int font) { return Render([font] { DrawText(Sentence, {10, 10}, {.font = font}); }); };
     if (parentFolder) {
         EXPECT_TRUE(ListFonts().empty());
@@ -125,7 +125,7 @@ TEST_P(Text, BitmapFontWorksWithoutInstalledFonts) {
     EXPECT_TRUE(SaveTexture(BackScreen, image));
     support::WriteText(folder + "/fonts.conf", "<fontconfig/>");
     const auto* test = testing::UnitTest::GetInstance()->current_test_info();
-    const std::string program = "FONTCONFIG_FILE='" + folder + "/fonts.conf' LETTERS_WITHOUT_FONTS='" + folder +
+    const std::string program = "FONTCONFIG_FILE='" + folder + "/fonts.conf' BITMAP_FONT_FOLDER='" + folder +
                                 "' /proc/" + std::to_string(getpid()) + "/exe --gtest_brief=1 --gtest_filter='" +
                                 test->test_suite_name() + "." + test->name() + "'";
     EXPECT_EQ(std::system(program.c_str()), 0);

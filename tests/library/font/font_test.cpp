@@ -36,7 +36,7 @@ TEST_P(Text, MatchesTheRequestedSize) {
 TEST_P(Text, HasAnOutlineInItsOwnColor) {
     for (const Smoothing smoothing : {Smooth, Smoothing::None})
         for (int outline : {1, 2, 3, 4, 7}) {
-            SCOPED_TRACE(testing::Message() << "smoothing " << int(smoothing) << " edge " << outline);
+            SCOPED_TRACE(testing::Message() << "smoothing " << int(smoothing) << " outline " << outline);
             const int plain = MakeFont({.face = "IPAGothic", .size = 32, .smoothing = smoothing}).ValueOr(-1);
             const int outlined =
                 MakeFont({.face = "IPAGothic", .size = 32, .smoothing = smoothing, .outline = outline}).ValueOr(-1);
@@ -196,7 +196,7 @@ TEST_P(Text, GlyphsAreRetriedAfterTextureCreationFails) {
 
 // Draws many large glyphs to cycle through the glyph cache's pages. Earlier text must still look the same afterwards.
 TEST_P(Text, GlyphsStayCorrectWhenTheCacheOverflows) {
-    std::map<std::string, Image> pictures;
+    std::map<std::string, Image> images;
     const int large = MakeFont({.size = 230, .smoothing = Smooth, .outline = 4}).ValueOr(-1);
     const int small = MakeFont({.size = 20, .smoothing = Smooth}).ValueOr(-1);
     const auto draw = [&](const std::string& text) {
@@ -210,9 +210,9 @@ TEST_P(Text, GlyphsStayCorrectWhenTheCacheOverflows) {
         AppendCharCode(text, first);
         return text;
     };
-    for (char32_t code : {U'鬱', U'A', U'森'}) pictures[toUtf8(code)] = draw(toUtf8(code));
+    for (char32_t code : {U'鬱', U'A', U'森'}) images[toUtf8(code)] = draw(toUtf8(code));
     for (int i = 0; i < 100; ++i) draw(toUtf8(0x4E00 + i));
-    for (const auto& [text, before] : pictures) {
+    for (const auto& [text, before] : images) {
         SCOPED_TRACE(text);
         ExpectEqual(draw(text), before);
     }

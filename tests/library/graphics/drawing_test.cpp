@@ -101,10 +101,10 @@ TEST_F(DeviceCallsTest, DirectDrawsKeepTheirOrder) {
         hardware::BeginDirect().Draw(platform::gpu::Primitive::Triangles, 9);
         DrawMany(texture, 2);
         PresentFrame();
-        std::vector<int> corners;
+        std::vector<int> vertexCounts;
         for (const RecordedCall& call : calls)
-            if (call.kind == RecordedCall::Draw) corners.push_back(call.count);
-        EXPECT_EQ(corners, (std::vector{4, 9, 8}));
+            if (call.kind == RecordedCall::Draw) vertexCounts.push_back(call.count);
+        EXPECT_EQ(vertexCounts, (std::vector{4, 9, 8}));
         EXPECT_EQ(CountPresents(), 1);
     }
 }
@@ -285,7 +285,7 @@ TEST_F(DeviceCallsTest, DrawsOutsideTheDrawAreaAreCulled) {
 
 // Checks which pixels an unscaled image covers when DrawRotated positions it by its centre. If its width or height is
 // odd, the OpenGL 2 renderer places it up to one pixel further right and down.
-TEST(RotatedPicture, IsAlignedToWholePixels) {
+TEST(RotatedTexture, IsAlignedToWholePixels) {
     const struct {
         Renderer renderer;
         Size size;

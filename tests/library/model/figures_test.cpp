@@ -205,7 +205,7 @@ TEST_P(Figures, VertexColorsCanBeTranslucent) {
     EXPECT_NEAR(ReadScreen({320, 240}).At(160, 120)[2], 128, 1);
 }
 
-TEST_P(Figures, CopiesLookLikeSingleDraws) {
+TEST_P(Figures, InstancesLookLikeSingleDraws) {
     const int base =
         *MakeModelBase({.frames = {{}}, .materials = {{}}, .meshes = {Revolve(3, [](double) { return 1.; })}});
     const int figure = *MakeModel(base);

@@ -169,17 +169,17 @@ TEST_F(Models, ShapesAndBonesMoveTheirVertices) {
     EXPECT_EQ(positions[0][1], (Vector{float(92 + eye[0]), float(63.5 + eye[1]), float(eye[2])}));
 }
 
-TEST_F(Models, CopiesAreDrawnInBatches) {
+TEST_F(Models, InstancesAreDrawnInBatches) {
     ModelBase base = MakeBase();
     const int handle = *MakeModel(*MakeModelBase(base));
-    std::vector<Matrix4D>& copies = LookupHandle<Model>(handle)->instances;
-    for (int i = 0; i < 1000; ++i) copies.push_back(Translation(i, 0, 0));
+    std::vector<Matrix4D>& instances = LookupHandle<Model>(handle)->instances;
+    for (int i = 0; i < 1000; ++i) instances.push_back(Translation(i, 0, 0));
     DrawModel(handle);
     ASSERT_EQ(draws.size(), 3);
     EXPECT_EQ(draws[0].instances, 340);
     EXPECT_EQ(draws[2].instances, 320);
     EXPECT_EQ(draws[2].matrices[0], MultiplyMatrix(Translation(680, 0, 0), GetCamera().view));
-    EXPECT_TRUE(copies.empty());
+    EXPECT_TRUE(instances.empty());
 }
 
 TEST_F(Models, DistantOutlinesKeepAMinimumWidth) {
@@ -198,13 +198,13 @@ TEST_F(Models, DistantOutlinesKeepAMinimumWidth) {
     EXPECT_NEAR(widthAt(100), 1.125, 1e-4);
     EXPECT_GT(widthAt(-80), 1.5);
 
-    // A distant copy doesn't thicken the outline of a near one, and an origin beside the camera keeps the width.
+    // A distant instance doesn't thicken the outline of a near one, and an origin beside the camera keeps the width.
     Model& model = *LookupHandle<Model>(handle);
     const double camera = -GetCamera().view.rows[3][2];
-    std::vector manyCopies(1000, Translation(0, 0, 5000));  // needs several draws
-    manyCopies[1] = Translation(0, 0, -80);
-    for (const std::vector<Matrix4D>& copies : {manyCopies, {Translation(0, 0, camera)}}) {
-        model.instances = copies;
+    std::vector manyInstances(1000, Translation(0, 0, 5000));  // needs several draws
+    manyInstances[1] = Translation(0, 0, -80);
+    for (const std::vector<Matrix4D>& instances : {manyInstances, {Translation(0, 0, camera)}}) {
+        model.instances = instances;
         DrawModel(handle);
         EXPECT_EQ(draws.back().outline, .5f);
     }

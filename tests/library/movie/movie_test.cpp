@@ -368,10 +368,10 @@ TEST_P(Movie, InvalidFilesAndHandlesAreRejected) {
     EXPECT_EQ(LoadTexture(*files / "text.ogv").ValueOr(-1), -1);
     EXPECT_EQ(LoadTexture(support::Bytes("no movie")).ValueOr(-1), -1);
     const int texture = MakeTexture(Size{8, 8}).ValueOr(-1);
-    for (const int silent : {texture, -1}) {
-        PlayMovie(silent, false);
-        EXPECT_FALSE(GetMovieState(silent));
-        EXPECT_FALSE(SeekMovie(silent, 0));
+    for (const int notAMovie : {texture, -1}) {
+        PlayMovie(notAMovie, false);
+        EXPECT_FALSE(GetMovieState(notAMovie));
+        EXPECT_FALSE(SeekMovie(notAMovie, 0));
     }
 }
 
