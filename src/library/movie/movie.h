@@ -19,7 +19,8 @@ void EndMovies();
 Result<MovieHooks::Show> OpenMovie(const MovieHooks::OpenFile& openFile);
 void UpdateMovieFrame(int movie);  // advances the movie's texture to the current frame
 
-// Starts or resumes playback. If `loops` is omitted, the previous setting is kept.
+// Starts or resumes playback. If `loops` is omitted, the previous setting is kept. Does nothing if the movie is already
+// playing, so pause it before you change `loops`.
 void PlayMovie(int texture, std::optional<bool> loops = {});
 void PauseMovie(int texture);
 bool SeekMovie(int texture, int ms);             // returns false if `ms` is negative, or at or beyond the end
