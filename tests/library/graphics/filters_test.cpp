@@ -115,8 +115,8 @@ TEST_P(AllFilters, GiveTheSameResultOnTheGpuAndInSoftware) {
         const auto* blend = std::get_if<BlendOver>(&filter);
         ASSERT_EQ(device[i].succeeded, software[i].succeeded) << "filter " << filter.index();
         // Resizing filters may differ by 1, and blends with a scaled second texture by 2.
-        const bool scales = TraitsOf(filter).resizes, covers = TraitsOf(filter).scalesSecond && i % 3 == 2;
-        const int tolerance = scales ? 1 : covers ? 2 : 0;
+        const bool scalesSecond = TraitsOf(filter).scalesSecond && i % 3 == 2;
+        const int tolerance = TraitsOf(filter).resizes ? 1 : scalesSecond ? 2 : 0;
         const auto [difference, position] = FindDifference(device[i].target, software[i].target);
         EXPECT_LE(difference, tolerance) << "filter " << filter.index()
                                          << (blend ? ", blend " + std::to_string(int(blend->type)) : "") << ", call "

@@ -57,7 +57,7 @@ TEST_P(Shaders, WriteToMultipleRenderTargets) {
                         .customConstants = {constants},
                         .custom = {0, .4f, 0, 0}});
     EXPECT_EQ(PixelAt(100, 60), 0xB36633);
-    EXPECT_EQ(PixelAt(70, 60), 0);  // the vertex shader has moved the wall
+    EXPECT_EQ(PixelAt(70, 60), 0);  // the vertex shader has moved the quad
     SetRenderTarget(normals);
     EXPECT_EQ(PixelAt(100, 60), 0x808000);
     // A draw without a custom shader leaves the additional render target unchanged.
