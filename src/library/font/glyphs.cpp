@@ -224,8 +224,9 @@ void GlyphSet::MakeTexture(const platform::GlyphBitmap& bitmap, Glyph& glyph) {
                 pixels[size_t(y + 1) * width + left + 1 + x] = uint32_t(alpha(x, y)) << 24 | 0xFFFFFF;
     };
     if (HasOutline()) {
-        Plane outline = StampOutline(levels, outlineStamp, FullLevel,
-                                     [](int e, int v) { return e + (FullLevel - e) * v / FullLevel; });
+        Plane outline = StampOutline(levels, outlineStamp, FullLevel, [](int before, int added) {
+            return before + (FullLevel - before) * added / FullLevel;
+        });
         const auto alpha = [](int level) { return level ? 4 * level - 1 : 0; };
         write(0, levels, [&](int x, int y) { return alpha(levels.Row(y)[x]); });
         write(halfWidth, outline,
@@ -246,11 +247,12 @@ void GlyphSet::MakeLevels(const platform::GlyphBitmap& bitmap, Glyph& glyph) {
     };
     Plane levels = ConvertCoverage(bitmap, outlineWidth, level);
     if (HasOutline()) {
-        Plane outline =
-            StampOutline(levels, outlineStamp, IsSmooth() ? 15 : 1, [](int e, int v) { return std::max(e, v); });
-        std::ranges::transform(levels.values, outline.values, levels.values.begin(), [&](int v, int e) {
-            return uint8_t(IsSmooth() ? v | e << 4 : v ? 1 : 2 * e);
-        });
+        Plane outline = StampOutline(levels, outlineStamp, IsSmooth() ? 15 : 1,
+                                     [](int before, int added) { return std::max(before, added); });
+        std::ranges::transform(
+            levels.values, outline.values, levels.values.begin(), [&](int glyphLevel, int outlineLevel) {
+                return uint8_t(IsSmooth() ? glyphLevel | outlineLevel << 4 : glyphLevel ? 1 : 2 * outlineLevel);
+            });
     }
     glyph.levels = std::move(levels.values);
 }
