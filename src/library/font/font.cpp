@@ -116,7 +116,8 @@ struct PageText {
     };
     std::vector<PageGlyph> glyphs;
     std::vector<Run> runs;
-    bool complete = true;  // false if some of the text was drawn without being recorded here
+    bool complete = true;     // false if some of the text was drawn without being recorded here
+    bool isOutdated = false;  // DrawnText::Draw could not draw it, so the next DrawText replaces it
 };
 static PageText scratchText;  // for text drawn without a DrawnText
 
@@ -309,7 +310,7 @@ void DrawText(std::string_view text, PointF at, const TextStyle& style, Ink ink,
     const TextAxes axes(at, style.angle, style.scale, style.centre);
     const bool mayRotateImages = style.vertical && !font->images[true].empty();
     const bool isPageText = axes.AreAxisAligned() && !mayRotateImages && !GetDrawSettings().second.texture;
-    if (drawn && !drawn->glyphs) drawn->glyphs = std::make_shared<PageText>();
+    if (drawn && (!drawn->glyphs || drawn->glyphs->isOutdated)) drawn->glyphs = std::make_shared<PageText>();
     if (!drawn) scratchText.glyphs.clear(), scratchText.runs.clear();
     PageText& pageText = drawn ? *drawn->glyphs : scratchText;
     pageText.complete &= isPageText;
@@ -320,12 +321,14 @@ void DrawText(std::string_view text, PointF at, const TextStyle& style, Ink ink,
 }
 
 bool DrawnText::Draw(Ink ink) const {
-    if (!glyphs || !glyphs->complete || !UsesGpu() || GetDrawSettings().second.texture) return false;
-    const auto& runs = glyphs->runs;
-    if (std::ranges::any_of(runs, [](const PageText::Run& run) { return run.Texture() == -1; })) return false;
+    if (!glyphs) return false;
+    const auto isEvicted = [](const PageText::Run& run) { return run.Texture() == -1; };
+    glyphs->isOutdated = !glyphs->complete || !UsesGpu() || GetDrawSettings().second.texture ||
+                         std::ranges::any_of(glyphs->runs, isEvicted);
+    if (glyphs->isOutdated) return false;
     ink = TintBeforeInverting(WithoutOpaque(ink));
     size_t from = 0;
-    for (const PageText::Run& run : runs) {
+    for (const PageText::Run& run : glyphs->runs) {
         DrawPageGlyphs(run.Texture(), std::span(glyphs->glyphs).subspan(from, run.end - from), ink);
         from = run.end;
     }

@@ -56,8 +56,9 @@ struct FontSettings {
 void StartFonts();  // call after the graphics system has started
 void EndFonts();
 
-Result<int> MakeFont(const FontSettings& font, int wanted = -1);  // delete it with DeleteHandle
-void SetFontSpacing(int font, int spacing);                       // sets FontSettings::spacing
+// Creates a font; delete it with DeleteHandle. To request a specific handle, pass it as `wanted` (see AllocateHandle).
+Result<int> MakeFont(const FontSettings& font, int wanted = -1);
+void SetFontSpacing(int font, int spacing);  // sets FontSettings::spacing
 void DeleteAllFonts();
 void ClearGlyphs();  // clears the glyph textures; they are refilled on demand
 
@@ -109,7 +110,8 @@ struct TextStyle {
     bool vertical = false;
 };
 
-// Caches the layout of text that doesn't change between frames. Pass one to DrawText, then call Draw to redraw.
+// Caches the layout of text that doesn't change between frames. Pass one to DrawText, then call Draw to redraw. Further
+// DrawText calls add their text to it, unless Draw returned false in between. To cache other text, assign {} first.
 class DrawnText {
 public:
     // Redraws the text. Returns false without drawing if you must call DrawText instead: the cache is empty, the text

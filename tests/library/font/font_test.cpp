@@ -290,6 +290,29 @@ TEST_P(Text, DrawnTextCanBeRedrawnWhileItsGlyphsAreCached) {
     EXPECT_FALSE(drawn.Draw()) << "rotated text can't be redrawn";
 }
 
+// Passes the same DrawnText to DrawText whenever Draw returns false.
+TEST_P(Text, DrawnTextIsCachedAgainAfterItBecomesUnusable) {
+    if (!UsesGpu()) return;
+    const int wipe = MakeTexture(8, 8, [](int, int) { return 0xFFFFFFFF; });
+    DrawnText drawn;
+    const auto drawCached = [&drawn] {
+        const bool isCached = drawn.Draw();
+        if (!isCached) DrawText("A", {}, {}, {}, &drawn);
+        return isCached;
+    };
+    const auto expectCachedAgain = [&] {
+        EXPECT_FALSE(drawCached());
+        EXPECT_TRUE(drawCached());
+    };
+    expectCachedAgain();
+    ClearGlyphs();
+    expectCachedAgain();
+    SetSecondTexture({wipe, 128, 64});
+    EXPECT_FALSE(drawCached());
+    SetSecondTexture();
+    expectCachedAgain();
+}
+
 TEST_P(Text, FontQueriesReportTheTypefacesAndSettingsInUse) {
     const int font = MakeFont({.face = "ＭＳ ゴシック", .size = 20, .smoothing = Smooth, .spacing = 2}).ValueOr(-1);
     EXPECT_EQ(GetFontState(font)->face, "IPAGothic");
