@@ -81,7 +81,7 @@ TEST(LibraryGuide, SnippetsRun) {
 }
 
 TEST(LibraryGuide, SnippetsMatchTheSourcesAndHeadersExist) {
-    std::string code = NormalizeLines(support::ReadText(Root + "tests/library/page_test.cpp"));
+    std::string code = NormalizeLines(support::ReadText(Root + "tests/library/docs_test.cpp"));
     for (const auto& file : std::filesystem::directory_iterator(Root + "examples"))
         if (file.path().extension() == ".cpp") code += NormalizeLines(support::ReadText(file.path()));
 
