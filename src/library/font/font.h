@@ -110,8 +110,9 @@ struct TextStyle {
     bool vertical = false;
 };
 
-// Caches the layout of text that doesn't change between frames. Pass one to DrawText, then call Draw to redraw. Further
-// DrawText calls add their text to it, unless Draw returned false in between. To cache other text, assign {} first.
+// Caches the layout of text that doesn't change between frames. Pass one to DrawText, then call Draw to redraw. To
+// cache the text of several DrawText calls together, pass the same one to each. The first call after Draw has returned
+// false starts over. To start over at any other time, assign {}.
 class DrawnText {
 public:
     // Redraws the text. Returns false without drawing if you must call DrawText instead: the cache is empty, the text
