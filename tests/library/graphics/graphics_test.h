@@ -102,9 +102,12 @@ struct ImageDifference {
 };
 // Compares two images that have the same size and the same format, with 8 bits per channel.
 inline ImageDifference FindDifference(const ImageView& a, const ImageView& b) {
-    EXPECT_TRUE(a.pixels && a.Bounds() == b.Bounds() && a.format.SameLayout(b.format));
-    const int channels = a.format.HasAlpha() ? 4 : std::min<int>(a.format.bytesPerPixel, 3);  // XRGB32 has 3
     ImageDifference difference;
+    if (!a.pixels || a.Bounds() != b.Bounds() || !a.format.SameLayout(b.format)) {
+        ADD_FAILURE() << "the images are empty or have different sizes or formats";
+        return difference;
+    }
+    const int channels = a.format.HasAlpha() ? 4 : std::min<int>(a.format.bytesPerPixel, 3);  // XRGB32 has 3
     for (int y = 0; y < a.height; ++y)
         for (int x = 0; x < a.width; ++x)
             for (int i = 0; i < channels; ++i)
