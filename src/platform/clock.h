@@ -10,7 +10,7 @@ int64_t NowNanoseconds();  // monotonic; measured from a fixed point before the 
 void SleepUntil(int64_t nanoseconds);
 void SleepFor(int64_t nanoseconds);
 
-// For tests that play whole games. From then on only the calling thread's waits advance the clock, and they return
+// For tests that play whole games. After this call, only the calling thread's waits advance the clock, and they return
 // immediately.
 void FreezeClock();
 // Like FreezeClock, but the clock also keeps running while the program works, so timeouts still expire.

@@ -32,14 +32,14 @@ void* FindInXlib(const char* symbol) {
 }
 
 void HandleXErrors() {
-    using Handler = int (*)(void* display, void* error);
-    using EndHandler = int (*)(void* display);
+    using ErrorHandler = int (*)(void* display, void* error);
+    using IOErrorHandler = int (*)(void* display);
     // Without an OpenGL driver the X server responds with errors, which would terminate the program by default.
     if (void* setHandler = FindInXlib("XSetErrorHandler"))
-        reinterpret_cast<Handler (*)(Handler)>(setHandler)([](void*, void*) { return 0; });
-    // The desktop has shut down. An orderly exit would wait forever for its replies.
+        reinterpret_cast<ErrorHandler (*)(ErrorHandler)>(setHandler)([](void*, void*) { return 0; });
+    // This handler is called when the desktop has shut down. An orderly exit would wait forever for its replies.
     if (void* setHandler = FindInXlib("XSetIOErrorHandler"))
-        reinterpret_cast<EndHandler (*)(EndHandler)>(setHandler)([](void*) -> int { std::quick_exit(1); });
+        reinterpret_cast<IOErrorHandler (*)(IOErrorHandler)>(setHandler)([](void*) -> int { std::quick_exit(1); });
     // Make writes to the closed connection return an error instead of killing the program with SIGPIPE.
     if (const auto previous = std::signal(SIGPIPE, SIG_IGN); previous != SIG_DFL) std::signal(SIGPIPE, previous);
 }
@@ -166,7 +166,7 @@ double ScaleOf(int display) {
     return std::max(1.0, double(largest.w) / desktopMode.w);
 }
 
-Rect GetWorkArea(int display) {  // in desktop units
+Rect GetWorkArea(int display) {  // in points
     SDL_Rect area = {};
     if (SDL_GetDisplayUsableBounds(display, &area) != 0) SDL_GetDisplayBounds(display, &area);
     return ToRect(area);
@@ -407,7 +407,7 @@ bool Window::ShowImage(const uint32_t* pixels, int width, int height, int pitch,
     if (!screen) return false;
     SDL_Surface* image = SDL_CreateRGBSurfaceWithFormatFrom(const_cast<uint32_t*>(pixels), width, height, 32, pitch,
                                                             SDL_PIXELFORMAT_RGB888);
-    // SDL's window surface has one pixel per desktop unit.
+    // SDL's window surface has one pixel per point.
     const Rect shown = {ToPoints(destination.left), ToPoints(destination.top), ToPoints(destination.right),
                         ToPoints(destination.bottom)};
     SDL_Rect target = {shown.left, shown.top, shown.Width(), shown.Height()};

@@ -39,7 +39,7 @@ struct WindowState {
     bool minimized = false, maximized = false, fullScreen = false;
     Rect clientArea;           // in desktop coordinates; starts at 0, 0 if the desktop hides window positions
     int display = 0;           // the display that shows most of the window
-    double scale = 1;          // HiDPI scale factor: physical pixels per desktop unit
+    double scale = 1;          // HiDPI scale factor: physical pixels per point, the desktop's unit of length
     int refreshRate = 0;       // current refresh rate of that display in Hz; 0 if unknown
     unsigned exposeCount = 0;  // incremented whenever part of the window must be redrawn
     unsigned clicks = 0;       // number of left mouse button presses in the client area

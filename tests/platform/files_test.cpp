@@ -235,7 +235,7 @@ TEST(Folders, CleanUpTemporaryFilesLeftByACrash) {
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder / "Save"), {}), 1);
 }
 
-TEST(Folders, CanBeClaimedByOnlyOneProgramAtATime) {
+TEST(Folders, CanBeLockedByOnlyOneProgramAtATime) {
     TemporaryFolder folder;
     std::optional<Folder> first(folder.path);
     const Folder second(folder.path);

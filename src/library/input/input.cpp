@@ -11,6 +11,7 @@
 namespace library {
 namespace {
 
+// Dead zones are fractions of half the axis range, in 16.16 fixed point.
 constexpr int DefaultDeadZone = 0.35 * 0x10000;
 std::array<int, MaxPads> deadZones = [] {
     std::array<int, MaxPads> zones;
@@ -62,8 +63,8 @@ void ReadGamepad(const platform::Pad& pad, int deadZone, Pad& state) {
     state.y = ApplyDeadZone(pad.axes[1], deadZone);
     state.rx = ApplyDeadZone(pad.axes[2], deadZone);
     state.ry = ApplyDeadZone(pad.axes[3], deadZone);
-    state.z = ApplyDeadZone(pad.axes[4], deadZone) -
-              ApplyDeadZone(pad.axes[5], deadZone);  // left trigger minus right trigger
+    // The triggers share an axis: left minus right.
+    state.z = ApplyDeadZone(pad.axes[4], deadZone) - ApplyDeadZone(pad.axes[5], deadZone);
     constexpr platform::GamepadButton Order[] = {
         platform::GamepadSouth,        platform::GamepadEast,          platform::GamepadWest, platform::GamepadNorth,
         platform::GamepadLeftShoulder, platform::GamepadRightShoulder, platform::GamepadBack, platform::GamepadStart,

@@ -137,9 +137,9 @@ void TrackWindowChanges() {
     if (framed && mainWindow.frame == Rect{} && mainWindow.window->FrameWidths() != mainWindow.frame) ApplyLayout();
     if (std::exchange(mainWindow.reportedMaximized, state.maximized) != state.maximized && !state.fullScreen)
         mainWindow.maximized = state.maximized;
-    const bool restored =
-        mainWindow.layoutPending && !mainWindow.maximized;  // on some desktops, restoring doesn't change the size
+    const bool restored = mainWindow.layoutPending && !mainWindow.maximized;
     const Size clientSize = SizeOf(state.clientArea);
+    // On some desktops, restoring the window doesn't change its size.
     if (std::exchange(mainWindow.clientSize, clientSize) != clientSize || (restored && !mainWindow.resizing)) {
         mainWindow.resizedAt = GetMillisecondTime();
         mainWindow.resizing = true;

@@ -237,7 +237,7 @@ public:
     virtual void Unmap(Buffer& buffer, size_t bytesUsed) = 0;
     virtual void UpdateBuffer(Buffer& buffer, size_t offset, std::span<const std::byte> bytes) = 0;
 
-    // All targets must have the same size. One without a texture leaves its slot empty.
+    // All targets must have the same size. One without a texture leaves its slot empty, but the first must have one.
     virtual void SetTargets(std::span<const Surface> targets, Texture* depth = nullptr) = 0;
     virtual void SetViewport(const Rect& area) = 0;
     virtual void SetScissor(const Rect* area) = 0;  // null disables clipping

@@ -463,12 +463,12 @@ public:
         BindIndices(quadIndexBuffer);
         for (const int end = first + count; first < end; first += quadsPerDraw * 4) {
             const int vertexCount = std::min(quadsPerDraw * 4, end - first);
-            const GLsizei count = vertexCount / 4 * 6;
+            const GLsizei indexCount = vertexCount / 4 * 6;
             if (old)
-                glDrawRangeElements(GL_TRIANGLES, GLuint(first), GLuint(first + vertexCount - 1), count,
+                glDrawRangeElements(GL_TRIANGLES, GLuint(first), GLuint(first + vertexCount - 1), indexCount,
                                     GL_UNSIGNED_SHORT, reinterpret_cast<const void*>(size_t(first / 4 * 6) * 2));
             else  // reuse the first indices, so the driver needn't scan them
-                glDrawRangeElementsBaseVertex(GL_TRIANGLES, 0, GLuint(vertexCount - 1), count, GL_UNSIGNED_SHORT,
+                glDrawRangeElementsBaseVertex(GL_TRIANGLES, 0, GLuint(vertexCount - 1), indexCount, GL_UNSIGNED_SHORT,
                                               nullptr, first);
         }
     }

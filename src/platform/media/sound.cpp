@@ -22,8 +22,8 @@ int64_t ClampTime(int64_t time) {
 // The packets of an audio track, in order. Each packet's timestamp is the number of its first sample frame.
 struct PacketSource {
     int64_t frames = 0;  // length
-    int64_t incompletePts =
-        AV_NOPTS_VALUE;  // after a seek, the packet at this time may lack data from the previous one
+    // After a seek, the packet at this time may lack data from the previous one.
+    int64_t incompletePts = AV_NOPTS_VALUE;
     virtual ~PacketSource() = default;
     virtual AVPacket* Next() = 0;          // returns null at the end
     virtual void Seek(int64_t frame) = 0;  // seeks to a packet from which the decoder can reach `frame`
@@ -114,9 +114,9 @@ private:
         std::string bytes(size_t(end - begin), '\0');
         source.Seek(begin, 0);
         if (source.Read(std::as_writable_bytes(std::span(bytes))) != bytes.size()) return nullptr;
+        // The marker follows the frame header and side information, whose size depends on version and channel count.
         for (const char* name : {"Xing", "Info", "VBRI"})
-            for (const size_t markerOffset :
-                 {36, 21, 13}) {  // header plus side information, by version and channel count
+            for (const size_t markerOffset : {36, 21, 13}) {
                 const size_t at = bytes.rfind(name) - markerOffset;
                 if (at >= bytes.size() || uint8_t(bytes[at]) != 0xFF || uint8_t(bytes[at + 1]) < 0xE0) continue;
                 Packet info{av_packet_alloc()};
@@ -134,10 +134,10 @@ private:
         // the first packet, which has no earlier frame to finish.
         const AVCodecParameters& parameters = *track.stream->codecpar;
         const bool isOld = parameters.codec_id == AV_CODEC_ID_WMAV1;
-        const int flags = isOld ? 2 : 4;
-        const bool continues = parameters.extradata_size > flags && parameters.extradata[flags] & 2;
+        const int flagsOffset = isOld ? 2 : 4;
+        const bool canSpanPackets = parameters.extradata_size > flagsOffset && parameters.extradata[flagsOffset] & 2;
         const int length = rate <= 16000 ? 512 : rate <= 22050 || (rate <= 32000 && isOld) ? 1024 : 2048;
-        const int count = continues && packet.size ? (packet.data[0] & 15) - (&packet == packets[0].get()) : 1;
+        const int count = canSpanPackets && packet.size ? (packet.data[0] & 15) - (&packet == packets[0].get()) : 1;
         return int64_t{count} * length;
     }
 
@@ -181,7 +181,7 @@ public:
         channels = std::min(track.codec->ch_layout.nb_channels, 2);
         if (rate <= 0 || channels <= 0) return false;
         const bool isFlac = std::string_view(track.file->iformat->name) == "flac";
-        constexpr int64_t MaxFlacPacketFrames = 65535;  // in frames; seeking fails in a file with a single packet
+        constexpr int64_t MaxFlacPacketFrames = 65535;  // seeking fails in a file with a single packet
         if (isMovie || (isFlac && track.stream->duration > MaxFlacPacketFrames))
             packets = std::make_unique<StreamedPackets>(track, rate);
         else
