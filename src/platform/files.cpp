@@ -480,6 +480,7 @@ Result<void> Folder::Delete(std::string_view path) const {
     return {};
 }
 
+// MakeFolder and Clear resolve the path of an imaginary entry, whose parent is the folder itself.
 Result<void> Folder::MakeFolder(std::string_view path) const {
     const auto inside = ResolveInside(descriptor, std::string(path) + "/x", true);
     return inside ? Result<void>() : inside.GetError();

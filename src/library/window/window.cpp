@@ -67,7 +67,8 @@ bool HasOwnSize() { return mainWindow.windowed && !mainWindow.maximized; }
 // Returns true if the image fills the client area, using separate horizontal and vertical scales.
 bool StretchesImage() { return HasOwnSize() && !mainWindow.playerSize; }
 
-platform::Display CurrentDisplay(int index) {
+// Returns the primary display if there is none with this index.
+platform::Display GetDisplay(int index) {
     const auto displays = platform::ListDisplays();
     if (displays.empty()) return {};
     return displays[size_t(index) < displays.size() ? size_t(index) : 0];
@@ -92,7 +93,7 @@ Rect PlanWindowOn(platform::Display display) {
 Size ChooseDisplayMode() {
     if (mainWindow.windowed || mainWindow.displayMode == DisplayMode::Desktop) return {};
     const auto [width, height] = mainWindow.placement.screen;
-    const platform::Display display = CurrentDisplay(mainWindow.window->State().display);
+    const platform::Display display = GetDisplay(mainWindow.window->State().display);
     Size best;
     std::pair<int, int> bestValue;  // the lowest value is best
     for (const platform::Display::Mode& mode : display.modes) {
@@ -125,7 +126,7 @@ void ApplyLayout() {
     // The window may have been maximised since the last pump. If it is only minimised, it stays minimised.
     if (window.State().maximized || !window.State().minimized) window.Restore();
     mainWindow.frame = window.FrameWidths();
-    const Rect clientArea = PlanWindowOn(CurrentDisplay(window.State().display));
+    const Rect clientArea = PlanWindowOn(GetDisplay(window.State().display));
     window.SetSize(clientArea.Width(), clientArea.Height());
     window.SetPosition(clientArea.left, clientArea.top);
 }
@@ -183,7 +184,7 @@ Result<void> StartWindow() {
         return Report({AlreadyRunning, "Another copy of the program is already running"});
     }
     const int displayIndex = mainWindow.display >= 0 ? mainWindow.display : platform::DisplayUnderMouse();
-    const platform::Display display = CurrentDisplay(displayIndex);
+    const platform::Display display = GetDisplay(displayIndex);
     if (!mainWindow.scaleChosen) mainWindow.placement.scaleX = mainWindow.placement.scaleY = display.scale;
     mainWindow.maximized = mainWindow.windowFrame == WindowFrame::Maximized;
     mainWindow.frame = {};
@@ -335,7 +336,7 @@ bool IsWindowMaximized() { return mainWindow.maximized; }
 
 Size GetLargestWindowSize() {
     const Size work =
-        SizeOf(CurrentDisplay(mainWindow.window ? mainWindow.window->State().display : mainWindow.display).workArea);
+        SizeOf(GetDisplay(mainWindow.window ? mainWindow.window->State().display : mainWindow.display).workArea);
     const Rect frame = mainWindow.window ? mainWindow.window->FrameWidths() : Rect{};
     return {work.width - frame.left - frame.right, work.height - frame.top - frame.bottom};
 }
