@@ -271,6 +271,10 @@ std::string ResolvePath(std::string_view requested) {
     for (size_t at = found.size(); at < path.size();) {
         const size_t end = std::min(path.find('/', at), path.size());
         const std::string name = path.substr(at, end - at);
+        if (missing && (name.empty() || name == ".")) {
+            at = end + 1;
+            continue;
+        }
         if (missing && name == "..") {  // step out of a missing folder, such as the data folder of a packed game
             found.resize(found.rfind('/', found.size() - 2) + 1);
             if (found.empty()) found = "./";

@@ -29,6 +29,7 @@ TEST(Files, OpenDespiteDifferencesInSpelling) {
         {"\x83\x5E\x83\x43\x83\x8B.png", "タイル.PNG"},  // stored as CP932
         {"ＡＢＣ.txt", "ａｂｃ.txt"},
         {"Shots/1.png", "Data/Picture/../../shots/1.png"},  // the folder Data doesn't exist
+        {"Shots/2.png", "Data//./../shots/2.png"},
         {"BGM/song.ogg", "bgm/Song.ogg. "},
     };
     for (const auto& c : cases) {
