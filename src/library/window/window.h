@@ -61,7 +61,8 @@ void SetWindowFrame(WindowFrame frame);
 // the program can adapt its screen to that size (ChangeScreenMode).
 void SetWindowResizable(bool resizable, bool fitToScreen);
 // Sets the number of window pixels per screen pixel. If `y` is 0 or less, `x` is used for both. The default is the
-// desktop's scale factor. The window, including its frame, never exceeds the display's work area.
+// desktop's scale factor, which also applies if you set 1 before StartWindow. The window, including its frame, never
+// exceeds the display's work area.
 void SetWindowScaleRate(double x, double y);
 double GetWindowScaleRate();          // returns the actual horizontal scale; 1 in full screen
 void SetWindowScreenSize(Size size);  // sets the size of the screen; the default is 640 x 480
