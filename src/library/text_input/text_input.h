@@ -35,7 +35,7 @@ void DeleteTextInput(int handle);
 void ActivateTextInput(int handle);
 TextInputState GetTextInputState(int handle);
 std::string GetTextInputText(int handle);
-void SetTextInputText(std::string_view text, int handle);
+void SetTextInputText(std::string_view text, int handle);  // truncated to `maxLength` UTF-16 code units
 
 // Draws the text, selection, cursor and IME composition. Draws nothing once editing has finished.
 void DrawTextInput(int x, int y, int handle);

@@ -16,7 +16,8 @@
 //   Slots range from 0 to 7, and both shaders of a program must declare a slot identically. Use #define to name
 //   individual constants.
 // - FLAT before `varying` uses the first vertex's value without interpolation. LINEAR interpolates in screen space,
-//   without perspective correction. OpenGL 2 devices support neither, so a flat 1 may arrive as .99999.
+//   without perspective correction. OpenGL 2 devices ignore both, and Mesa's software driver treats FLAT like LINEAR.
+//   Therefore give all vertices of a primitive the same flat value, and expect that a 1 may arrive as .99999.
 // - `result` is the pixel shader's output, and `result1` to `result7` are the outputs for additional render targets.
 // - `instanceIndex`, an int in vertex shaders, is the instance number within a DrawIndexed call.
 // - `#line FIRST_LINE` makes the next line count as line 1 in compiler messages.
