@@ -1,7 +1,6 @@
 #include "platform/text_codec.h"
 
 #include <iconv.h>
-#include <langinfo.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -15,9 +14,9 @@ constexpr char Utf8[] = "UTF-8";
 // Returns iconv's name for the code page.
 std::string CodePageName(int codePage) {
     switch (codePage) {
-        case 0: return nl_langinfo(CODESET);
         case 1200: return "UTF-16LE";
         case 1201: return "UTF-16BE";
+        case 0:
         case 65001: return Utf8;
         case 949: return "UHC";
         case 932:

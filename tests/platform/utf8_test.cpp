@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/text_codec.h"
+
 using platform::BreakLines, platform::Utf8ToCodes;
 
 TEST(Lines, BreakAtWordBoundaries) {
@@ -22,4 +24,9 @@ TEST(Lines, BreakAtWordBoundaries) {
         EXPECT_EQ(BreakLines(c.text, c.width, [](std::string_view line) { return int(Utf8ToCodes(line)->size()); }),
                   c.lines)
             << c.text;
+}
+
+TEST(CodePages, TheSystemsOwnIsUtf8) {
+    EXPECT_EQ(platform::Utf8ToCodePage(0, "é日"), "é日");
+    EXPECT_EQ(platform::CodePageToUtf8(0, "é日"), "é日");
 }
