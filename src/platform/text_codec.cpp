@@ -53,6 +53,7 @@ std::string Convert(std::string_view bytes, const std::string& from, const std::
     };
     while (!bytes.empty()) {
         bytes.remove_prefix(appendConverted(bytes));
+        appendConverted({});  // flushes a character that was held back in case a combining mark follows
         if (bytes.empty()) break;
         const size_t invalidSize = std::min(bytes.size(), InvalidCharacterSize(bytes, from));
         result += to == "UTF-16LE" ? std::string_view("?\0", 2) : to == "UTF-16BE" ? std::string_view("\0?", 2) : "?";

@@ -30,3 +30,9 @@ TEST(CodePages, TheSystemsOwnIsUtf8) {
     EXPECT_EQ(platform::Utf8ToCodePage(0, "é日"), "é日");
     EXPECT_EQ(platform::CodePageToUtf8(0, "é日"), "é日");
 }
+
+TEST(CodePages, WithCombiningMarksKeepTheLastCharacter) {
+    EXPECT_EQ(platform::CodePageToUtf8(1255, "\xF9\xEC"), "של");
+    EXPECT_EQ(platform::CodePageToUtf8(1258, "ba\xD2 ba"), "bả ba");
+    EXPECT_EQ(platform::CodePageToUtf8(1255, "\xE0\xD9\xE1"), "א?ב") << "the invalid byte keeps its place";
+}
