@@ -31,7 +31,9 @@ static int List(const std::string& file, const std::string& keyText) {
 }
 
 static int Pack(const std::string& path, std::string file, const std::string& keyText) {
-    std::string folder = std::filesystem::absolute(path).lexically_normal();  // resolves "." to the folder's name
+    std::error_code error;  // for an empty path, or if the current folder was deleted
+    std::string folder = std::filesystem::absolute(path, error).lexically_normal();  // resolves "." to a name
+    if (error) return Fail("Cannot find the folder \"" + path + '"');
     while (folder.size() > 1 && folder.ends_with('/')) folder.pop_back();
     if (!platform::FolderExists(folder)) return Fail("Cannot find the folder " + folder);
     if (file.empty()) file = folder + ".varn";

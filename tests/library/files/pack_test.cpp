@@ -34,6 +34,7 @@ TEST(Pack, ReportsItsResult) {
         {"--key-file Data.key --list Sealed.varn", "", "Game.dat\nMap.varn\nMap/Town.mps\n0"},
         {"--list None.varn", "", "None.varn: there is no such file.\n1"},
         {"None", "", "Cannot find the folder " + folder.path + "/None.\n1"},
+        {"''", "", "Cannot find the folder \"\".\n1"},
     };
     for (const auto& c : cases) EXPECT_EQ(Pack(folder.path + c.from, c.words), c.expected) << c.words;
 }
