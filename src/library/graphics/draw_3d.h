@@ -112,7 +112,7 @@ struct MaterialTexture {
 };
 
 struct Material {
-    Ink ink = {.smooth = true};  // as in 2D, except that Blend::Copy also draws transparent pixels
+    Ink ink = {.smooth = true};  // as in 2D, except that Blend::Copy stores translucent pixels without blending
     // Shading model:
     // - Toon maps diffuse light and highlights through `toonRamp` and `toonSpecularRamp`, or to four steps if they are
     //   not set.
