@@ -25,7 +25,7 @@ namespace hardware {
 struct DeviceImage;
 }
 
-struct PixelSource;  // restore.cpp
+struct PixelSource;  // restore.h
 
 // Returns the number of channels, or 0 for ARGB8, XRGB8 and R5G6B5.
 constexpr int CountChannels(TextureFormat format) {

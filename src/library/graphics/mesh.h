@@ -96,7 +96,7 @@ struct SceneView {
 struct ShadowTexture {
     std::shared_ptr<platform::gpu::Texture> depth;  // null until the map is first rendered
     int deviceNumber = 0;
-    bool needsClear = true;  // before it is rendered to
+    bool needsClear = true;
 };
 
 const Scene& GetScene();  // returns the current scene

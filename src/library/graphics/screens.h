@@ -23,7 +23,7 @@ void SelectRenderer(Renderer wanted, bool gpuOnly = false);
 Result<void> StartGraphics();  // the window must already exist
 void EndGraphics();
 Renderer GetRenderer();
-bool UsesGpu();  // returns true if an OpenGL renderer is in use
+bool UsesGpu();  // returns true if an OpenGL renderer is in use or, before start-up, is selected
 
 // Sets the screen's size and its colour depth, 16 or 32 bits, before or after start-up. The window is resized to match,
 // unless the player has chosen its size (SetWindowResizable). With 16 bits, textures made from opaque images are also

@@ -41,7 +41,7 @@ struct LoadRequest {
     }
 };
 
-// Optional callbacks that are used when loading a new texture, but not when loading a plain image.
+// Optional callbacks for ReadContent. Without them, it returns only images.
 struct TextureCallbacks {
     decltype(BackEnd::preparePixels) prepare = nullptr;  // converts pixels to the renderer's storage format
     decltype(MovieHooks::open) openMovie = nullptr;

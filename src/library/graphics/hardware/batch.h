@@ -11,11 +11,11 @@ namespace library::hardware {
 
 // The current render target, set by screen.cpp. It may be only part of an image.
 const gpu::Surface& GetDrawTarget();
-gpu::Texture* GetScreenTexture();  // returns the draw screen's texture, regardless of the current target
+gpu::Texture* GetScreenTexture();  // returns the screen's texture, even if another target is selected
 bool IsDrawnOn(const gpu::Texture* texture);
 Point GetDrawOrigin();
 gpu::Texture* GetMaskTexture();  // returns null if there is no mask
-// Returns the depth buffer of `texture`, or of the draw screen if that is null. Returns null if there is no depth
+// Returns the depth buffer of `texture`, or of the screen if that is null. Returns null if there is no depth
 // buffer or it is multisampled.
 gpu::Texture* FindDepth(const Texture* texture);
 // Returns the current target's depth buffer, creating it on first use. Returns null if the GPU is out of memory.

@@ -19,7 +19,8 @@ inline Rect Moved(const Rect& r, int x, int y) { return {r.left + x, r.top + y, 
 void BeginQuads(const gpu::Surface& target, const Paint& paint, bool overwrites = false,
                 gpu::Program* generalProgram = nullptr);
 
-// Free space in the quad queue. Ending a command also ends the current batch (batch.h).
+// Free space in the quad queue. New quads belong to the last command, so adding a command ends the current batch
+// (batch.h).
 struct QuadSpace {
     Quad *next = nullptr, *end = nullptr;
     size_t extra = 0;  // number of second entries, which only Arbitrary quads have

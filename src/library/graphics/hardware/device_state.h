@@ -41,8 +41,8 @@ struct Paint {
     gpu::Program* program = nullptr;
     gpu::Program* subtractPass = nullptr;  // optional second pass whose output is subtracted from the target
     gpu::Texture* texture = nullptr;
-    gpu::Texture* second = nullptr;  // wipe image, chroma plane of a movie, or gamma table
-    gpu::Texture* mask = nullptr;
+    gpu::Texture* second = nullptr;          // the second texture, or another input of a filter, e.g. a lookup table
+    gpu::Texture* mask = nullptr;            // the full-screen mask, or a filter's third input
     const gpu::BlendState* blend = nullptr;  // points into a table; null disables blending
     bool smooth = false;                     // linear filtering for `texture` and `second`
     bool anisotropic = false;                // keeps the less minified axis sharp

@@ -22,7 +22,7 @@ struct State {
     MemoryPixels opaque = {.format = &XRGB32, .hasKeyColor = false};  // replaces an image's format in opaque draws
 
     const ImageView* mask = nullptr;
-    MemoryImage maskedBackup;  // the pixels that a masked draw must not change
+    MemoryImage maskedBackup;  // copy of the area that a masked draw can change, to restore the covered pixels from
 
     // The frame that the window currently shows.
     std::vector<uint8_t> shown;
