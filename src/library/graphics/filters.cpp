@@ -185,7 +185,7 @@ Result<void> FilterTexture(int source, int target, const ImageFilter& filter, co
     if (!size.width || !size.height) return {};
 
     if (job.target) job.target->image->changed = true;
-    const ScopedResolve first(job.source), resolvedTarget(job.target), other(job.second);
+    const ScopedResolve resolvedSource(job.source), resolvedTarget(job.target), resolvedSecond(job.second);
     if (!graphics.backEnd->filterTexture(job))
         if (const auto done = FilterOnCpu(job); !done) return done;
     return downScale && source == target ? ClearAround(job.target, job.area, AreaAt(job.position, size))

@@ -16,18 +16,18 @@
 namespace library {
 namespace {
 
-constexpr Size Side = {9, 9};
-constexpr Rect All = {0, 0, Side.width, Side.height};
+constexpr Size TextureSize = {9, 9};
+constexpr Rect All = {0, 0, TextureSize.width, TextureSize.height};
 
 ImageView Blank(const ColorFormat& format) {
-    static std::array<uint8_t, 4 * Side.width * Side.height> zeros;
-    return {format, Side.width, Side.height, Side.width * format.bytesPerPixel, zeros.data()};
+    static std::array<uint8_t, 4 * TextureSize.width * TextureSize.height> zeros;
+    return {format, TextureSize.width, TextureSize.height, TextureSize.width * format.bytesPerPixel, zeros.data()};
 }
 
 // The textures and render targets that the warm-up draws use.
 struct WarmUpTextures {
     static OwnedHandle Make(TextureFormat format, bool target = false) {
-        return MakeTexture(Side, {.format = format, .renderTarget = target}).ValueOr(-1);
+        return MakeTexture(TextureSize, {.format = format, .renderTarget = target}).ValueOr(-1);
     }
     // A texture created from an image is stored in an atlas.
     static OwnedHandle MakeFromImage() { return MakeTexture(Blank(ARGB32)).ValueOr(-1); }

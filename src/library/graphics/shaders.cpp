@@ -68,10 +68,10 @@ static Rect GetDrawnArea(const Texture* texture, int level) {
 
 // Returns whether a shader can write to this texture and the current render target at the same time.
 static bool MatchesRenderTarget(const Texture* texture, int level) {
-    const Texture* screen = graphics.target;
-    if (!texture || texture->image->samples > 1 || (screen && screen->image->samples > 1)) return false;
-    return texture->image->renderTarget && texture != screen &&
-           GetDrawnArea(texture, level) == GetDrawnArea(screen, graphics.settings.level);
+    const Texture* target = graphics.target;
+    if (!texture || texture->image->samples > 1 || (target && target->image->samples > 1)) return false;
+    return texture->image->renderTarget && texture != target &&
+           GetDrawnArea(texture, level) == GetDrawnArea(target, graphics.settings.level);
 }
 
 Result<void> BindRenderTarget(int slot, int screen, int face, int level) {

@@ -50,8 +50,8 @@ inline Texture* LookupForWriting(int handle) {
 class ScopedResolve {
 public:
     explicit ScopedResolve(const Texture* texture) {
-        const Texture* screen = graphics.target;
-        if (texture && screen && screen->image == texture->image && screen->image->samples > 1)
+        const Texture* target = graphics.target;
+        if (texture && target && target->image == texture->image && target->image->samples > 1)
             temporaryTarget.emplace(BackScreen);
     }
 

@@ -15,9 +15,9 @@ static RectF ToUv(const DeviceImage& t, const Texture& texture, const RectF& par
             (v + part.bottom) * t.texelHeight};
 }
 
-static PointF ToUv(const DeviceImage& t, const Texture& texture, PointF part) {
-    return {(part.x + (t.left + texture.offset.x)) * t.texelWidth,
-            (part.y + (t.top + texture.offset.y)) * t.texelHeight};
+static PointF ToUv(const DeviceImage& t, const Texture& texture, PointF texel) {
+    return {(texel.x + (t.left + texture.offset.x)) * t.texelWidth,
+            (texel.y + (t.top + texture.offset.y)) * t.texelHeight};
 }
 
 // Splits a draw whose image or second texture is in pieces. Calls `draw` for each piece, passing a layer in which the
@@ -114,8 +114,8 @@ template <class Add>
 static void AddParts(const Layer& layer, const DeviceImage* image, QuadCorners quad, const Add& add) {
     if (image) [[likely]] {
         for (Corner& corner : quad) {
-            const PointF position = ToUv(*image, layer.texture, {corner.u, corner.v});
-            corner.u = position.x, corner.v = position.y;
+            const PointF uv = ToUv(*image, layer.texture, {corner.u, corner.v});
+            corner.u = uv.x, corner.v = uv.y;
         }
         return add(quad);
     }
@@ -223,7 +223,7 @@ void DrawQuads(Texture& texture, Ink ink, std::span<const TextureQuad> quads) {
     const bool hasSecond = layer.second != nullptr;
     const DeviceImage* image = batch.Bind(texture, ink);
     const uint32_t inkColor = batch.ColorOf(ink);
-    const auto isInside = [size = texture.size](PointF part) { return IsInside(part, size); };
+    const auto isInside = [size = texture.size](PointF texel) { return IsInside(texel, size); };
     for (const TextureQuad& quad : quads) {
         const auto& [p, t, quadColor, toSecond] = quad;
         const uint32_t color =
@@ -325,9 +325,9 @@ void DrawTriangles(Texture* texture, Ink ink, std::span<const ScreenVertex> corn
     std::vector<Triangle>& queued = QueuedTriangles();
     for (size_t i = 0; i < corners.size(); i += 3) {
         const auto vertex = [&](size_t number) -> Vertex {
-            const auto& [at, part, color] = corners[i + number];
-            const PointF position = image ? ToUv(*image, *texture, part) : texture ? part : white;
-            return {{at.x, at.y, position.x, position.y}, MultiplyColors(PackColor(color, color.alpha), inkColor)};
+            const auto& [at, texel, color] = corners[i + number];
+            const PointF uv = image ? ToUv(*image, *texture, texel) : texture ? texel : white;
+            return {{at.x, at.y, uv.x, uv.y}, MultiplyColors(PackColor(color, color.alpha), inkColor)};
         };
         const Triangle triangle = {vertex(0), vertex(1), vertex(2)};
         const auto& [a, b, c] = triangle;

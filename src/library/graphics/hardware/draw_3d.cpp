@@ -287,9 +287,9 @@ gpu::Texture* FindDepth(const Texture* texture) {
 void ClearDepth(Rect area) {
     DepthTexture& depth = GetDepth();
     if (!depth.texture || depth.isClear) return;
-    const Point corner = GetDrawOrigin();
+    const Point origin = GetDrawOrigin();
     depth.isClear = SizeOf(area) == Size{depth.texture->desc.width, depth.texture->desc.height};
-    area = Moved(area, corner.x, corner.y);
+    area = Moved(area, origin.x, origin.y);
     BeginDirect().ClearDepth(*depth.texture, 1, &area);
 }
 
@@ -317,12 +317,12 @@ static bool SetTarget(const SceneView& view, int pixelShader) {
         const bool isWritten = texture && shader->source.find(output) != output.npos;
         state.targets.push_back({isWritten ? GetDedicatedTexture(*texture->image) : nullptr, face, level});
     }
-    const Point corner = GetDrawOrigin();
-    const Rect area = Moved(GetDrawSettings().area, corner.x, corner.y);
+    const Point origin = GetDrawOrigin();
+    const Rect area = Moved(GetDrawSettings().area, origin.x, origin.y);
     for (const gpu::Surface& target : state.targets)
         if (target.texture) MarkDrawn(target);
     device.SetTargets(state.targets, depth);
-    device.SetViewport(AreaAt(corner, graphics.targetSize));
+    device.SetViewport(AreaAt(origin, graphics.targetSize));
     device.SetScissor(&area);
     return true;
 }
@@ -417,14 +417,14 @@ static std::array<Vec4, 2> GetTextureTransform(const MeshDraw& mesh, const Mater
     Matrix4 transform = mesh.textureTransform ? *mesh.textureTransform : Matrix4();
     transform.rows[0][0] *= slot.scale.x, transform.rows[1][1] *= slot.scale.y;
     const Texture* texture = slot.handle > 0 ? LookupHandle<Texture>(slot.handle) : nullptr;
-    const PointF corner = texture ? texture->offset : PointF{};
+    const PointF offset = texture ? texture->offset : PointF{};
     const Size all = texture ? texture->image->size : Size{1, 1}, part = texture ? texture->size : all;
     const auto column = [&transform](size_t c, float first, int size, int of) -> Vec4 {
         const float scale = float(size) / float(of);
         return {transform.rows[0][c] * scale, transform.rows[1][c] * scale, transform.rows[2][c] * scale,
                 transform.rows[3][c] * scale + first / float(of)};
     };
-    return {column(0, corner.x, part.width, all.width), column(1, corner.y, part.height, all.height)};
+    return {column(0, offset.x, part.width, all.width), column(1, offset.y, part.height, all.height)};
 }
 
 static MaterialValues DescribeMaterial(const MeshDraw& mesh, const Material& material, const Blending& blending,

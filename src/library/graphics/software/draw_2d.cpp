@@ -121,9 +121,9 @@ void DrawQuads(Texture& texture, Ink ink, std::span<const TextureQuad> quads) {
         std::array<Point, 4> positions;
         std::array<TexturedPoint, 4> p;
         for (size_t i = 0; i < 4; ++i) {
-            const Point part = ToPixel(quad.texels[i]);
+            const Point texel = ToPixel(quad.texels[i]);
             positions[i] = ToPixel(quad.positions[i]);
-            p[i] = {positions[i].x, positions[i].y, part.x, part.y};
+            p[i] = {positions[i].x, positions[i].y, texel.x, texel.y};
         }
         DrawPixels(texture, Colored(ink, quad.color), WholeOf(texture), positions,
                    [&](MemoryImage& target, const MemoryImage& pixels, Ink ink, const MemoryImage* wipe) {

@@ -57,9 +57,9 @@ public:
     }
     // `x` and `y` are in the same coordinates as SecondTexture::at. The second texture is clamped at its edges.
     uint32_t operator()(uint32_t pixel, int x, int y) const {
-        const Rect destination = MapToSecond({x, y, x, y});
-        const uint32_t second = PixelAt(other, std::clamp(destination.left, 0, other.width - 1),
-                                        std::clamp(destination.top, 0, other.height - 1));
+        const Rect inSecond = MapToSecond({x, y, x, y});
+        const uint32_t second = PixelAt(other, std::clamp(inSecond.left, 0, other.width - 1),
+                                        std::clamp(inSecond.top, 0, other.height - 1));
         const auto over255 = [](uint32_t product) { return (product + 127) / 255; };
         if (settings.kind == SecondTexture::CrossFade) {
             const uint32_t ratio = settings.ratio.value;
