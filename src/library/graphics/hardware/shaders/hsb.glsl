@@ -2,10 +2,10 @@
 // 256 apart. STRETCHED selects the brightness scale filter instead, which preserves the hue.
 #define hueWeight constants1[1].x  // weight of the original hue: 0 or 1
 #define addedHue constants1[1].y
-#define moreSaturation constants1[1].z
-#define moreBrightness constants1[1].w
-#define lowest constants1[1].x   // with STRETCHED: the brightness that becomes black
-#define stretch constants1[1].y  // with STRETCHED: the scale factor, in units of 1/4096
+#define saturationScale constants1[1].z  // in units of 1/256
+#define moreBrightness constants1[1].w   // -256 makes everything black, 256 white
+#define lowest constants1[1].x           // with STRETCHED: the brightness that becomes black
+#define stretch constants1[1].y          // with STRETCHED: the scale factor, in units of 1/4096
 float high(vec3 p) { return max(max(p.r, p.g), p.b); }
 float low(vec3 p) { return min(min(p.r, p.g), p.b); }
 vec3 distances(vec3 p) { return quotient((high(p) - p) * 256.0, max(high(p) - low(p), 1.0)); }
@@ -44,7 +44,7 @@ void main() {
     float hue = addedHue + hueWeight * hueOf(p);
     hue += hue < 0.0 ? 1536.0 : hue >= 1536.0 ? -1536.0 : 0.0;
     vec3 c = colorOf(hue);
-    saturation = min(256.0, floor(moreSaturation * saturation / 256.0));
+    saturation = min(256.0, floor(saturationScale * saturation / 256.0));
 #endif
     c += floor((128.0 - c) * (256.0 - saturation) / 256.0);
     c = light <= 128.0 ? floor(2.0 * light * c / 256.0) : c + floor((255.0 - c) * (light - 128.0) * 2.0 / 256.0);

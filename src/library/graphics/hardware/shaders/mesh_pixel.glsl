@@ -38,7 +38,7 @@ float lightFraction(sampler2D map, int slot) {
     for (int y = 0; y < SHADOW_TAPS; ++y)
         for (int x = 0; x < SHADOW_TAPS; ++x) {
             vec2 at = floor(from) + vec2(x, y);
-            vec2 overlap = max(min(at + 1.0, from + side) - max(at, from), 0.0);  // of the texel with the square
+            vec2 overlap = max(min(at + 1.0, from + side) - max(at, from), 0.0);  // the texel's part in the square
             shadow += overlap.x * overlap.y *
                       clamp((p.z - texture2D(map, (at + 0.5) / size).r - fade.x) / fade.y, 0.0, 1.0);
         }
@@ -59,7 +59,7 @@ vec4 shade(vec4 pixel) {
     vec3 bump = texture2D(texture1, uv).xyz * 2.0 - 1.0;
     n = normalize(bump.x * tangent + bump.y * binormal + bump.z * normal);
 #endif
-    vec3 lightFractions = vec3(1.0);  // of each shadow map
+    vec3 lightFractions = vec3(1.0);  // one per shadow map
 #if SHADOWS > 0
     lightFractions.x = lightFraction(texture8, 0);
 #endif
