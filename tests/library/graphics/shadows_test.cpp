@@ -283,6 +283,23 @@ TEST_P(Rendered3D, AmbientOcclusionDarkensCreases) {
     EXPECT_FALSE(FilterTexture(GetDrawSettings().screen, filter));  // this target has had no 3D draws
 }
 
+TEST_P(Rendered3D, AmbientOcclusionIsTheSameOnPartOfATexture) {
+    if (GetParam() == Renderer::OpenGL2) return;
+    const TextureOptions options = {.format = TextureFormat::XRGB8, .renderTarget = true};
+    const int whole = *MakeTexture({Width, Height}, options);
+    const int part = *MakePart(*MakeTexture({2 * Width, 2 * Height}, options), {30, 50, 30 + Width, 50 + Height});
+    std::vector<Image> images;
+    for (const int target : {whole, part}) {
+        const DrawOn screen(target);
+        SetCameraPosTargetUp({80, 90, -80}, {80, 10, 60});
+        for (const Mesh& mesh : {MakeBox({-400, -1, -100}, {600, 0, 700}), MakeBox({50, 0, 60}, {110, 60, 100})})
+            DrawVertices3D(mesh.List(), {.kind = Material::Unlit});
+        EXPECT_TRUE(FilterTexture(target, SSAO{.radius = 15, .bias = .4f, .strength = 2, .farthest = 5000}));
+        images.push_back(ReadScreen());
+    }
+    ExpectEqual(images[0], images[1]);
+}
+
 TEST_P(Rendered3D, DrawOnInheritsAndRestoresTheScene) {
     const VectorD lightDirection = {1, -1.2, .8};
     *LookupHandle<Light>(GetDefaultLight()) = {.kind = Light::Directional, .direction = lightDirection};

@@ -7,6 +7,7 @@
 #include "library/graphics/hardware/batch.h"
 #include "library/graphics/hardware/operations.h"
 #include "library/graphics/mesh.h"
+#include "library/graphics/state.h"
 #include "library/image/filter_rules.h"
 
 namespace library::hardware {
@@ -244,13 +245,16 @@ static Pass MakePass(const SSAO& filter, const FilterContext& context) {
     const auto* bytes = reinterpret_cast<const uint8_t*>(matrices.data());
     gpu::Texture* cameras = UploadTable(CameraMatrices, {8, 1}, gpu::Format::RGBA32F, {bytes, bytes + sizeof matrices});
     const Rect imageArea = job.source ? job.source->AreaInImage() : Rect{};
-    const Pass first = {
-        "occlusion",
-        "",
-        {filter.radius, filter.bias, filter.strength, filter.farthest, float(depth->desc.width),
-         float(depth->desc.height), float(imageArea.left + job.area.left), float(imageArea.top + job.area.top)},
-        depth,
-        cameras};
+    // The camera belongs to the current render target, which can be a part of the image that has the depth buffer.
+    const Rect view = depth == FindDepth(graphics.target) ? AreaAt(GetDrawOrigin(), graphics.targetSize)
+                                                          : Rect{0, 0, depth->desc.width, depth->desc.height};
+    const Pass first = {"occlusion",
+                        "",
+                        {filter.radius, filter.bias, filter.strength, filter.farthest,
+                         float(imageArea.left + job.area.left), float(imageArea.top + job.area.top), float(view.left),
+                         float(view.top), float(view.Width()), float(view.Height())},
+                        depth,
+                        cameras};
     if (!cameras || !RunPass(first, {depth}, occlusion, AreaAt({}, size), true)) return {};
     const auto normalized = [](uint8_t value) { return float(value) / 255; };
     return {"ssao",
