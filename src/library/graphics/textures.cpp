@@ -38,9 +38,9 @@ Result<void> SetImage(int texture, std::shared_ptr<TextureImage> image) {
 }
 
 Result<void> WriteWhole(const std::shared_ptr<TextureImage>& image, const Image& source, Point offset) {
-    const bool isPlain = !source.format.blockType && source.mipMapCount <= 1 && !source.cubeMap;
+    const bool hasGpuData = source.format.blockType || source.mipMapCount > 1 || source.cubeMap;
     image->nextWriteHasAllLevels =
-        !isPlain && std::max(source.mipMapCount, 1) == image->levels && source.cubeMap == image->cube;
+        hasGpuData && std::max(source.mipMapCount, 1) == image->levels && source.cubeMap == image->cube;
     Texture whole = {.image = image, .size = image->size};
     return graphics.backEnd->writePixels(whole, {}, source, AreaAt(offset, image->size));
 }
