@@ -316,6 +316,21 @@ TEST_P(Walls, DrawOnTargetsWithPremultipliedAlpha) {
     }
 }
 
+TEST_P(Walls, CanBeBrighterThanWhiteOnFloatTargets) {
+    const int target = *MakeTexture({1, 1}, {.format = TextureFormat::RGBA16F, .renderTarget = true});
+    const Vertex3D triangle[] = {{.position = {0, 0, 0}}, {.position = {2, 0, 0}}, {.position = {0, 2, 0}}};
+    const DrawOn screen(target);
+    for (const Blend blend : {Blend::Copy, Blend::Mix, Blend::Replace})
+        for (const bool premultiplied : {false, true}) {
+            ClearScreen();
+            DrawVertices3D({.vertices = triangle, .screenSpace = true}, {.ink = {.blend = blend},
+                                                                         .kind = Material::Unlit,
+                                                                         .diffuse = {3, 1, 1, 1},
+                                                                         .premultiplied = premultiplied});
+            EXPECT_EQ(GetPixelF(*ReadTexture(target), {0, 0})->red, 3) << int(blend) << " " << premultiplied;
+        }
+}
+
 // Includes light beyond the end of a ramp texture's range, and the edge of a sphere map.
 TEST_P(Walls, AreBrightestWhereTheLightIsStrongest) {
     const struct {

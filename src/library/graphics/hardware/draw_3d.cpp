@@ -397,6 +397,8 @@ static void PrepareColors(const Material& material, const Blending& blending, bo
     using enum BlendRow::Family;
     const BlendRow::Family family = blending.row.family;
     const bool premultiplies = &blending.state != &blending.row;
+    // Only float targets store colours brighter than 1. For others, the shader must clamp before it premultiplies.
+    const bool clamps = premultiplies && !(graphics.target && HasFloats(graphics.target->image->format));
     key.Set(MeshOption::Inverted, family == Inverse || family == OpacityScaledInverse);
     key.Set(MeshOption::Quadruple, family == BlendRow::Quadruple || family == OpacityScaledQuadruple);
     key.Set(MeshOption::OpacityScaled, family >= BlendRow::OpacityScaled);
@@ -408,7 +410,7 @@ static void PrepareColors(const Material& material, const Blending& blending, bo
     key.Set(MeshOption::Discards, blending.row.discards && blending.translucent);
     key.Set(MeshOption::AlphaTested, material.alphaTest != Comparison::Always);
     key.Set(MeshOption::Foggy, foggy);
-    key.Set(MeshOption::Tinted, foggy || premultiplies || family != Plain || material.ink.tint != Ink().tint ||
+    key.Set(MeshOption::Tinted, foggy || clamps || family != Plain || material.ink.tint != Ink().tint ||
                                     material.added != Material().added);
 }
 
