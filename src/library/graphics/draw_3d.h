@@ -125,7 +125,7 @@ struct Material {
     MaterialTexture texture = {}, layer = {}, normalMap = {}, specularMap = {}, toonRamp = {}, toonSpecularRamp = {},
                     sphereMap = {};
 
-    bool premultiplied = false;                 // the render target has premultiplied alpha
+    bool premultiplied = false;                 // the render target has premultiplied alpha, unlike the textures
     std::array<int16_t, 3> added = {};          // added to the red, green and blue of the result
     Comparison alphaTest = Comparison::Always;  // a pixel is drawn only if its alpha passes this comparison
     Byte alphaReference = {};                   // the value that alpha is compared with

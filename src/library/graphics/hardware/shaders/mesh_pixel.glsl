@@ -12,7 +12,7 @@
 // DISCARDS       fully transparent pixels are discarded, so they don't write depth
 // FOGGY, MASKED, ALPHA_TESTED
 //                apply fog, the full-screen mask and the alpha test
-// TINTED         tints and clamps the colour before further processing; otherwise the target clamps it to 1 anyway
+// TINTED         tints and clamps the colour before further processing; without it, only the target may clamp it to 1
 // INVERTED, QUADRUPLE, OPACITY_SCALED, FADED, PREMULTIPLIED
 //                modify the colour as the blend mode requires; OPACITY_SCALED multiplies it by the ink's opacity
 vec3 blendTexture(vec3 below, vec4 above, float mode) {
@@ -38,7 +38,7 @@ float lightFraction(sampler2D map, int slot) {
     for (int y = 0; y < SHADOW_TAPS; ++y)
         for (int x = 0; x < SHADOW_TAPS; ++x) {
             vec2 at = floor(from) + vec2(x, y);
-            vec2 overlap = max(min(at + 1.0, from + side) - max(at, from), 0.0);  // the texel's part in the square
+            vec2 overlap = max(min(at + 1.0, from + side) - max(at, from), 0.0);  // the texel's size inside the square
             shadow += overlap.x * overlap.y *
                       clamp((p.z - texture2D(map, (at + 0.5) / size).r - fade.x) / fade.y, 0.0, 1.0);
         }
