@@ -44,11 +44,11 @@ bool ResizeScreen() {
 
 bool Open(bool old, bool gpuOnly) {
     if (!OpenDeviceState(gpu::OpenDevice(*GetMainWindow(), old))) return false;
-    const bool refused = gpuOnly && GetDevice()->IsSoftwareDriver();
+    const bool rejected = gpuOnly && GetDevice()->IsSoftwareDriver();
     // Try the longest shader program. A GPU that can't link it would fail to draw some images.
     const bool drawsAll = !old || FindProgram("draw", "MIXED WIPE MASKED VERTEX_INK");
-    if (refused) LogFormat("The graphics device %s was rejected: it is a software OpenGL driver", GetDevice()->Name());
-    if (refused || !drawsAll || !GetFlatTexture(nullptr).texture || !ResizeScreen()) {
+    if (rejected) LogFormat("The graphics device %s was rejected: it is a software OpenGL driver", GetDevice()->Name());
+    if (rejected || !drawsAll || !GetFlatTexture(nullptr).texture || !ResizeScreen()) {
         Close();
         return false;
     }
