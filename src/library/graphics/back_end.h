@@ -11,6 +11,7 @@
 
 #include "library/core/geometry.h"
 #include "library/core/handles.h"
+#include "library/core/matrix.h"
 #include "library/core/result.h"
 #include "library/graphics/drawing.h"
 #include "library/graphics/glyph_drawing.h"
@@ -83,6 +84,7 @@ struct FilterJob {
     Rect area, secondArea;
     Point position;  // the result's offset in the target, which may clip it; negative only for filters that resize
     bool premultiplied = false;
+    Matrix4D toClipSpace = {};  // the current camera's transform from camera space to clip space, for SSAO
 
     Size SizeOfResult() const {  // for planar input, `area` already refers to the output image
         return TraitsOf(filter).planes ? SizeOf(area) : GetFilteredSize(filter, SizeOf(area));

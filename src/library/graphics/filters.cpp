@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "library/graphics/drawing.h"
+#include "library/graphics/mesh.h"
 #include "library/graphics/screens.h"
 #include "library/graphics/texture_making.h"
 #include "library/image/filter_work.h"
@@ -177,7 +178,8 @@ Result<void> FilterTexture(int source, int target, const ImageFilter& filter, co
                      .area = requested,
                      .secondArea = cover,
                      .position = options.position,
-                     .premultiplied = options.premultiplied};
+                     .premultiplied = options.premultiplied,
+                     .toClipSpace = GetCameraToClipSpace()};  // before ScopedResolve can select another render target
     const auto* downScale = std::get_if<DownScale>(&filter);
     const int divisor = downScale ? GetDivisor(*downScale) : 1;
     if (!ClipJob(job, clippedFilter, all, to->size, divisor)) return {};

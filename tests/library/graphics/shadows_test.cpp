@@ -283,21 +283,29 @@ TEST_P(Rendered3D, AmbientOcclusionDarkensCreases) {
     EXPECT_FALSE(FilterTexture(GetDrawSettings().screen, filter));  // this target has had no 3D draws
 }
 
-TEST_P(Rendered3D, AmbientOcclusionIsTheSameOnPartOfATexture) {
+TEST_P(Rendered3D, AmbientOcclusionIsTheSameOnEveryKindOfRenderTarget) {
     if (GetParam() == Renderer::OpenGL2) return;
+    const SSAO filter = {.radius = 15, .bias = .4f, .strength = 2, .farthest = 5000};
+    constexpr Size size = {2 * Width, 2 * Height};  // larger than the screen, whose default camera therefore differs
     const TextureOptions options = {.format = TextureFormat::XRGB8, .renderTarget = true};
-    const int whole = *MakeTexture({Width, Height}, options);
-    const int part = *MakePart(*MakeTexture({2 * Width, 2 * Height}, options), {30, 50, 30 + Width, 50 + Height});
+    const int whole = *MakeTexture(size, options);
+    const int part =
+        *MakePart(*MakeTexture({3 * Width, 3 * Height}, options), {30, 50, 30 + 2 * Width, 50 + 2 * Height});
+    const int multisampled = *MakeTexture(size, {.format = options.format, .renderTarget = true, .samples = 4});
     std::vector<Image> images;
-    for (const int target : {whole, part}) {
+    for (const int target : {whole, part, multisampled}) {
         const DrawOn screen(target);
-        SetCameraPosTargetUp({80, 90, -80}, {80, 10, 60});
+        SetCameraPosTargetUp({80, 140, -60}, {80, 0, 60});  // everything in view is white
         for (const Mesh& mesh : {MakeBox({-400, -1, -100}, {600, 0, 700}), MakeBox({50, 0, 60}, {110, 60, 100})})
             DrawVertices3D(mesh.List(), {.kind = Material::Unlit});
-        EXPECT_TRUE(FilterTexture(target, SSAO{.radius = 15, .bias = .4f, .strength = 2, .farthest = 5000}));
-        images.push_back(ReadScreen());
+        // A multisampled depth buffer can't be read, so that target uses the depth buffer of `whole`.
+        EXPECT_TRUE(FilterTexture(target, filter, {.second = target == multisampled ? whole : 0}));
+        const VectorD crease = ProjectWorldToScreenD({80, .5, 59});
+        EXPECT_LT(GetPixel(target, {int(crease.x), int(crease.y)})->red, 200);
+        images.push_back(ReadScreen(size));
     }
     ExpectEqual(images[0], images[1]);
+    ExpectEqual(images[0], images[2]);
 }
 
 TEST_P(Rendered3D, DrawOnInheritsAndRestoresTheScene) {

@@ -6,7 +6,6 @@
 
 #include "library/graphics/hardware/batch.h"
 #include "library/graphics/hardware/operations.h"
-#include "library/graphics/mesh.h"
 #include "library/graphics/state.h"
 #include "library/image/filter_rules.h"
 
@@ -238,10 +237,9 @@ static Pass MakePass(const SSAO& filter, const FilterContext& context) {
     gpu::Texture* depth = FindDepth(job.second ? job.second : job.source);
     const Size size = SizeOf(job.area);
     const Location occlusion = {GetIntermediate(FirstPass, size)};
-    const Matrix4D toClipSpace = GetCameraToClipSpace();
-    const auto inverse = InvertMatrix(toClipSpace);
+    const auto inverse = InvertMatrix(job.toClipSpace);
     if (!depth || !occlusion.texture || !inverse) return {};
-    const std::array matrices = {Matrix4(toClipSpace), Matrix4(*inverse)};
+    const std::array matrices = {Matrix4(job.toClipSpace), Matrix4(*inverse)};
     const auto* bytes = reinterpret_cast<const uint8_t*>(matrices.data());
     gpu::Texture* cameras = UploadTable(CameraMatrices, {8, 1}, gpu::Format::RGBA32F, {bytes, bytes + sizeof matrices});
     const Rect imageArea = job.source ? job.source->AreaInImage() : Rect{};
