@@ -157,10 +157,21 @@ static void DbSetText(CommandRun& run) {
 }
 
 static void DbInfo(CommandRun& run) {
-    enum What { TypeName, EntryName, FieldName, Type, EntryNumber, Field, Types, EntryCount, Fields, IsText };
+    enum What {
+        TypeName,
+        EntryName,
+        FieldName,
+        TypeNumber,
+        EntryNumber,
+        FieldNumber,
+        TypeCount,
+        EntryCount,
+        FieldCount,
+        IsText
+    };
     const auto [what, to] = run.Ints<2>(4);
-    if (what >= Type && what <= Field) {
-        run.Store(to, FindNumberByName(run, what - Type));
+    if (what >= TypeNumber && what <= FieldNumber) {
+        run.Store(to, FindNumberByName(run, what - TypeNumber));
         return;
     }
     const auto cell = FindCell(run);
@@ -184,9 +195,9 @@ static void DbInfo(CommandRun& run) {
     }
     const auto answer = [&] {
         switch (what) {
-            case Types: return int(database.tables.size());
+            case TypeCount: return int(database.tables.size());
             case EntryCount: return database[cell->table].Count();
-            case Fields: return int(database[cell->table].fields.size());
+            case FieldCount: return int(database[cell->table].fields.size());
             case IsText: return int(cell->IsText());
             default: return 0;
         }

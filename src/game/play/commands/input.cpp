@@ -133,10 +133,10 @@ static void WaitInput(CommandRun& run) {
     run.Wait(WaitFor::Input, (buttons & AllButtons ? buttons & AllButtons : AllButtons) | when << 8, to);
 }
 
-bool PollInput(Game& game, int wanted, VariableId to) {
+bool PollInput(Game& game, int buttons, VariableId to) {
     const SystemState& system = game.state.system;
     const int pressed =
-        GetButtonMask(game.input, wanted >> 8, system.confirmRepeat, system.cancelRepeat) & wanted & AllButtons;
+        GetButtonMask(game.input, buttons >> 8, system.confirmRepeat, system.cancelRepeat) & buttons & AllButtons;
     if (pressed && to) Variables(game).Put(to, pressed);
     return pressed != 0;
 }

@@ -6,7 +6,8 @@ namespace varn {
 
 struct Game;
 
-// Returns true once any of the buttons is pressed, and stores the pressed buttons in `to`.
+// Returns true once any of the buttons is pressed, and stores the pressed buttons in `to`. From bit 8 up, `buttons`
+// contains the `when` argument of `WaitInput`.
 bool PollInput(Game& game, int buttons, VariableId to);
 
 // Returns true once the player has finished with the text field. Stores the text in `to` unless they cancelled.

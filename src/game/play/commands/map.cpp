@@ -50,11 +50,11 @@ static void Scroll(CommandRun& run) {
         const auto toHalfTiles = [](int cell) { return std::clamp(cell, -BeyondAnyMap, BeyondAnyMap) * 2; };
         const library::Point middle =
             mode == ToHero ? library::Point{hero.x, hero.y} : library::Point{toHalfTiles(x), toHalfTiles(y)};
-        const library::Point display = ViewCentredOn(game, middle);
+        const library::Point view = ViewCentredOn(game, middle);
         const auto distanceTo = [&](const MapAxis& axis, int to) {
             return axis.Distance(axis.viewPosition, to, perCell);
         };
-        map.StartScroll(distanceTo(map.x, display.x), distanceTo(map.y, display.y), speed);
+        map.StartScroll(distanceTo(map.x, view.x), distanceTo(map.y, view.y), speed);
     }
     if (wait) run.WaitUntil(WaitFor::Scroll);
 }

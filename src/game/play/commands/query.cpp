@@ -58,7 +58,7 @@ int QueryMap(const QueryArguments& query) {
         Events,
         EventNamed,
         Ground,
-        FirstQuarterProperty = 106  // this value and the next four do the same for a quarter
+        FirstQuarterProperty = 106  // this value and the next four are the first five of those, for a quarter tile
     };
     const Map& map = query.game.state.map;
     const People& people = *query.game.state.people;
@@ -248,7 +248,7 @@ int QuerySystem(const QueryArguments& query) {
 int QueryNothing(const QueryArguments&) { return 0; }
 
 struct QueryGroup {
-    int first;  // its first query number; the range ends where the next theme starts
+    int first;  // its first query number; the range ends where the next group starts
     int (*handler)(const QueryArguments& query);
 };
 constexpr QueryGroup QueryGroups[] = {{std::numeric_limits<int>::min(), QueryNothing},

@@ -54,9 +54,9 @@ void ReportMissingCharacter(Game& game, int character) {
 void PlaceCharacter(Game& game, Character& character, int x, int y, bool halfTiles) {
     character.MoveTo(game, x, y, halfTiles ? Character::HalfTiles : Character::Cells);
     if (character.id != Hero || game.state.system.scrollLocked) return;
-    const library::Point display = ViewCentredOn(game, {character.x, character.y});
-    game.state.map.x.viewPosition = display.x;
-    game.state.map.y.viewPosition = display.y;
+    const library::Point view = ViewCentredOn(game, {character.x, character.y});
+    game.state.map.x.viewPosition = view.x;
+    game.state.map.y.viewPosition = view.y;
 }
 
 std::optional<int> ReadCharacterField(Game&, SavedGame& state, int id, int field) {
@@ -90,9 +90,9 @@ bool WriteCharacterField(Game& game, SavedGame& state, int id, int field, int va
         character->y = y;
         character->SnapDrawnPosition(game);
         if (id != Hero || state.system.scrollLocked) return;
-        const library::Point display = UnclampedViewCentredOn(game.run.start, state.system, {x, y});
-        state.map.x.viewPosition = display.x;
-        state.map.y.viewPosition = display.y;
+        const library::Point view = UnclampedViewCentredOn(game.run.start, state.system, {x, y});
+        state.map.x.viewPosition = view.x;
+        state.map.y.viewPosition = view.y;
     };
     const auto shift = [&](int Character::*axis, int x, int y) {
         if (live) return character->SlideByPixels(game, x, y);

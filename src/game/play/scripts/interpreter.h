@@ -42,7 +42,7 @@ enum class WaitFor : int {
     Message,     // request a
     Choice,      // request a; the chosen case is stored in variable b
     NoChoice,    // there was nothing to choose from, so case a is taken and stored in variable b
-    Input,       // buttons a; the pressed button is stored in variable b
+    Input,       // buttons a, as for PollInput; the pressed buttons are stored in variable b
     TextInput,   // the text is stored in variable a
     Transfer,    // until more than b transfers are done and, if a is 1, the transition has finished
     FailedLoad,  // sets variable a to 0; only completes if loading failed, since a successful load ends all scripts

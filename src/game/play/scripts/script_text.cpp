@@ -69,11 +69,11 @@ std::string_view BuildText(Game& game, const Interpreter::Call& call, const Scri
     return buffer;
 }
 
-std::string ExpandText(Game& game, const Interpreter::Call& call, std::string_view text, bool valueCodesOnly) {
+std::string ExpandText(Game& game, const Interpreter::Call& call, std::string_view text, bool substitutionsOnly) {
     EscapeContext context = ContextOf(call);
-    context.valueCodesOnly = valueCodesOnly;
+    context.substitutionsOnly = substitutionsOnly;
     const std::string expanded = ExpandEscapeCodes(game, text, context);
-    return valueCodesOnly ? RestoreEscapeCodes(expanded) : expanded;
+    return substitutionsOnly ? RestoreEscapeCodes(expanded) : expanded;
 }
 
 std::string ExpandMessage(Game& game, const Interpreter::Call& call, std::string_view text) {

@@ -20,9 +20,10 @@ ScriptText ParseText(std::string_view source);
 // them changes.
 std::string_view BuildText(Game& game, const Interpreter::Call& call, const ScriptText& text, std::string& buffer);
 
-// Expands the codes in a string that wasn't split at compile time. If `valueCodesOnly` is set, formatting codes stay as
-// written.
-std::string ExpandText(Game& game, const Interpreter::Call& call, std::string_view text, bool valueCodesOnly = false);
+// Expands the codes in a string that wasn't split at compile time. If `substitutionsOnly` is set, formatting codes stay
+// as written.
+std::string ExpandText(Game& game, const Interpreter::Call& call, std::string_view text,
+                       bool substitutionsOnly = false);
 
 // Expands a message and adds the standard prefix and suffix. A first line such as "@5" sets the face and is removed.
 std::string ExpandMessage(Game& game, const Interpreter::Call& call, std::string_view text);

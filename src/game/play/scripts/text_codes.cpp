@@ -136,7 +136,7 @@ struct FoundCode {
     const TextCode* code;
 };
 
-std::vector<FoundCode> FindEscapeCodes(std::string_view text, bool valueCodesOnly) {
+std::vector<FoundCode> FindEscapeCodes(std::string_view text, bool substitutionsOnly) {
     std::vector<FoundCode> found;
     for (size_t at = 0; (at = text.find_first_of("\\<\r\x01", at)) != text.npos;) {
         if (text[at] == TokenMark) {
@@ -145,7 +145,7 @@ std::vector<FoundCode> FindEscapeCodes(std::string_view text, bool valueCodesOnl
         }
         const TextCode* code = text[at] == '\r' ? &CarriageReturn : FindCode(text.substr(at));
         const bool inNames = code && code->value != TextValue::None && code->value != TextValue::PictureText;
-        if (inNames || (code && !valueCodesOnly)) found.push_back({at, code});
+        if (inNames || (code && !substitutionsOnly)) found.push_back({at, code});
         at += code ? code->text.size() : 1;
     }
     return found;
@@ -183,7 +183,7 @@ public:
 
 private:
     std::string ExpandOnce(std::string_view text) {
-        const std::vector<FoundCode> codes = FindEscapeCodes(text, context.valueCodesOnly);
+        const std::vector<FoundCode> codes = FindEscapeCodes(text, context.substitutionsOnly);
         if (codes.empty()) return std::string(text);
         PrependBuffer result;
         // Expand from last to first, because a code can appear in the argument of another.

@@ -13,7 +13,7 @@ struct Game;
 // The script that a string belongs to, and what the string is used for.
 struct EscapeContext {
     int event = -1, commonEvent = -1, map = -1;  // the script's owner, used for "\self[n]" and "\cself[n]"
-    bool valueCodesOnly = false;                 // for names and URLs: formatting codes are left unchanged
+    bool substitutionsOnly = false;  // for names and URLs: formatting codes and "\pic[n]" are left unchanged
     bool message = false;  // adds the message prefix and suffix; a first line such as "@5" sets the face number
 };
 std::string ExpandEscapeCodes(Game& game, std::string_view text, const EscapeContext& context = {});

@@ -21,9 +21,9 @@ protected:
                                           .entries = {{"Oil", {30}, {"lamp \\v[5]"}}}},
                                 {}};
     }
-    std::string Expand(std::string_view text, bool valueCodesOnly = false) {
+    std::string Expand(std::string_view text, bool substitutionsOnly = false) {
         return ExpandEscapeCodes(game, text,
-                                 {.event = 3, .commonEvent = 1, .map = 1, .valueCodesOnly = valueCodesOnly});
+                                 {.event = 3, .commonEvent = 1, .map = 1, .substitutionsOnly = substitutionsOnly});
     }
 };
 
