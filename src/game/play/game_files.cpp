@@ -40,6 +40,7 @@ platform::Result<> DeleteGameFile(Game& game, std::string_view name) {
     const bool wasOnlyInMemory = game.now.changedSaves.contains(key) && !library::FindEntry(GameFolder(), name);
     if (!deleted && !wasOnlyInMemory) return deleted;
     game.now.changedSaves.erase(key);
+    game.now.failedSaves.erase(key);
     InvalidateFiles(game, {std::string(name)});
     return {};
 }

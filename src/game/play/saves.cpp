@@ -223,6 +223,7 @@ bool WriteSaveFile(Game& game, int slot, std::string_view name) {
     if (const SaveReadResult old = ReadSaveFile(game, file); old.IsPermanent()) ReportAndSetAside(old, file);
     game.state.map.tilesSaved = game.state.map.id != -1 && !game.state.system.saveWithoutTiles;
     if (!WriteSnapshot(game, file, game.state)) return false;
+    game.now.failedSaves.erase(library::FileKey(PathOf(file)));
     game.state.system.saveSlot = slot;
     return true;
 }

@@ -37,7 +37,7 @@ void ChangeSave(Game& game, int slot, std::string_view name, const std::function
 // it after each frame's scripts have run. Changes to the save whose library::FileKey is `except` stay pending.
 void UpdateSaves(Game& game, const std::string& except = {});
 // Like UpdateSaves, but waits until the saves are on disk. Returns false if a write to a save other than `except` has
-// failed in this frame.
+// failed in this frame, unless WriteSaveFile has replaced that save since, or it has been deleted.
 bool FinishSaves(Game& game, const std::string& except = {});
 
 }  // namespace varn

@@ -344,6 +344,29 @@ TEST_F(Saves, AreNotDeletedIfTheirReplacementFails) {
     EXPECT_TRUE(DeleteGameFile(game, "Save/Data01.sav"));
 }
 
+// A failed write no longer matters once the game has been saved there or the save has been deleted. However, a later
+// change doesn't include the one that was lost.
+TEST_F(Saves, ThatFailedBlockDeletionsUntilTheyAreReplacedOrDeleted) {
+    const struct {
+        std::function<void()> next;
+        bool mayDelete;
+    } cases[] = {
+        {[&] { EXPECT_TRUE(DeleteGameFile(game, "Save/Data02.sav")); }, true},
+        {[&] { EXPECT_TRUE(WriteSaveFile(game, 2, "Save/Data")); }, true},
+        {[&] { Change(2, FirstVariable + 1, 78); }, false},
+    };
+    for (const auto& [next, mayDelete] : cases) {
+        ASSERT_TRUE(Save(1) && Save(2));
+        Change(2, FirstVariable, 77);
+        FillDisk(true);
+        EXPECT_FALSE(DeleteGameFile(game, "Save/Data01.sav"));
+        FillDisk(false);
+        next();
+        EXPECT_EQ(bool(DeleteGameFile(game, "Save/Data01.sav")), mayDelete);
+        game.now.failedSaves.clear();  // the frame ends
+    }
+}
+
 // Only another save's changes have to be written first. A full disk would reject the save's own.
 TEST_F(Saves, CanBeDeletedOnAFullDiskEvenIfAVariableWasJustWritten) {
     ASSERT_TRUE(Save(1));
