@@ -37,6 +37,8 @@
 #include "tests/sample/player.h"
 #include "tests/support/support.h"
 
+#pragma weak __sanitizer_set_death_callback  // null in a build without sanitizers
+
 namespace varn {
 namespace {
 
@@ -323,7 +325,8 @@ SamplePlayer Sweep(Game& game, const std::vector<Case>& cases, MapEdges edges, S
 
 // Sets up the sample game in a hidden window, with a small screen so that little time is spent drawing.
 void Prepare(const support::TemporaryFolder& folder) {
-    __sanitizer_set_death_callback([] { std::fprintf(stderr, "While trying %s\n", currentCase.c_str()); });
+    if (__sanitizer_set_death_callback)
+        __sanitizer_set_death_callback([] { std::fprintf(stderr, "While trying %s\n", currentCase.c_str()); });
     std::filesystem::copy(SAMPLE_GAME, folder.path, std::filesystem::copy_options::recursive);
     support::WriteText(folder / "Game.ini", "SoftModeFlag=1\r\n");
     support::WriteText(folder / "tiles.txt", "1,2\n3,4");
