@@ -25,9 +25,9 @@ enum class Operator : uint8_t {
     Random,      // between a and b inclusive, in either order
     Percent,     // a x b / 100
     Power,
-    Distance,
-    Angle,  // of the vector (a, b), in tenths of a degree; 0 points right, increasing clockwise on the screen
-    Sine,   // b x sin(a / 10 degrees); this and the following operators round to the nearest integer
+    Distance,  // |a - b|
+    Angle,     // of the vector (a, b), in tenths of a degree; 0 points right, increasing clockwise on the screen
+    Sine,      // b x sin(a / 10 degrees); this and the following operators round to the nearest integer
     Cosine,
     Length,      // of the vector (a, b)
     SquareRoot,  // b x square root of a; b = 0 is treated as 1, and a negative a gives 0

@@ -519,17 +519,17 @@ TEST_F(Files, AreWrittenReadCopiedListedAndDeleted) {
 }
 
 TEST_F(Files, ACopiedSaveIsReadableImmediately) {
-    constexpr int holdsSave = system_id::IsSavedGame;
+    constexpr int isSavedGame = system_id::IsSavedGame;
     data.databases[Database::Changeable] = std::make_shared<const Database>();
-    Run({Line(0, Code::Save, {1}), Line(0, Code::ReadSave, {2, holdsSave, V + 1}),
+    Run({Line(0, Code::Save, {1}), Line(0, Code::ReadSave, {2, isSavedGame, V + 1}),
          Line(0, Code::CopyFile, {}, {"Save/SaveData01.sav", "Save/SaveData02.sav"}),
-         Line(0, Code::ReadSave, {2, holdsSave, V + 2})});
+         Line(0, Code::ReadSave, {2, isSavedGame, V + 2})});
     EXPECT_EQ(Get(V + 1), 0);
     EXPECT_EQ(Get(V + 2), 1);
 }
 
 TEST_F(Files, AllSpellingsOfASaveNameReferToTheSameSave) {
-    constexpr int holdsSave = system_id::IsSavedGame;
+    constexpr int isSavedGame = system_id::IsSavedGame;
     data.databases[Database::Changeable] = std::make_shared<const Database>();
     Run({Line(0, Code::WriteSave, {1, V + 1, 5}, {"Save/Slot"}),
          Line(0, Code::ReadSave, {1, V + 1, V + 2}, {"SAVE/slot"})});
@@ -540,7 +540,7 @@ TEST_F(Files, AllSpellingsOfASaveNameReferToTheSameSave) {
          Line(0, Code::ReadSave, {0, V + 1, V + 7}, {"Save/Slot01.sav ."}),
          Line(0, Code::ReadSave, {1, V + 1, V + 4}, {"Save/SLOT"}),
          Line(0, Code::DeleteFile, {V + 5}, {"save/slot01.SAV"}),
-         Line(0, Code::ReadSave, {1, holdsSave, V + 6}, {"Save/Slot"})});
+         Line(0, Code::ReadSave, {1, isSavedGame, V + 6}, {"Save/Slot"})});
     EXPECT_EQ(Get(V + 4), 6);
     EXPECT_EQ(Get(V + 5), 1);
     EXPECT_EQ(Get(V + 6), 0);

@@ -14,7 +14,7 @@
 namespace varn {
 namespace {
 
-// Returns the table rows between two headings that start with a number, without their last (description) column.
+// Returns the table rows that start with a number, between two headings, without their last (description) column.
 std::string Rows(const std::string& file, std::string_view from, std::string_view to) {
     const std::string text = support::ReadText(std::string(DOCS "/") + file);
     const size_t begin = text.find(from), end = text.find(to, begin);

@@ -374,6 +374,7 @@ TEST_F(Flow, AnEndlessLoopOfSlowCommandsKeepsTheWindowResponsive) {
     }
     platform::UseHiddenDisplay(false);
 }
+
 TEST_F(Flow, AnEndlessLoopOfComputedJumpsIsSuspended) {
     Variables(game).Put(S + 1, "again");
     interpreter.Start(game,
