@@ -127,9 +127,10 @@ static void ReadFile(CommandRun& run) {
     const auto [to, encoding, ok] = run.Ints<3>();
     const std::string file = run.Text(0);
     AwaitGameFile(run.game, file);
-    const auto text = MayUseFile(run.game, file, false) ? ReadFileAs(run.game, file, encoding) : std::nullopt;
+    auto text = MayUseFile(run.game, file, false) ? ReadFileAs(run.game, file, encoding) : std::nullopt;
     const bool readable = text && CheckUtf8(run.game, *text);
-    if (readable && to) StoreText(run.game, to, std::string_view(*text).substr(0, limits::ScriptText));
+    if (readable) TruncateText(*text);
+    if (readable && to) StoreText(run.game, to, *text);
     run.Store(ok, readable);
 }
 

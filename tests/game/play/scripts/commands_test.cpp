@@ -518,6 +518,15 @@ TEST_F(Files, AreWrittenReadCopiedListedAndDeleted) {
     EXPECT_EQ(GetText(system_id::DataFolder), "Data/");  // relative to the game folder
 }
 
+// Half a character at the end would make the text commands reject the string.
+TEST_F(Files, ALongFileIsCutBetweenCharacters) {
+    support::WriteText(folder / "long.txt", std::string(limits::ScriptText - 1, 'a') + "é");
+    Run({Line(0, Code::ReadFile, {S + 1}, {"long.txt"}), Line(0, Code::EditText, {S + 2, 1, 0, 2}, {"\\s[1]"})});
+    EXPECT_EQ(GetText(S + 1).size(), limits::ScriptText - 1);
+    EXPECT_EQ(GetText(S + 2), "aa");
+    EXPECT_TRUE(reports.empty());
+}
+
 TEST_F(Files, ACopiedSaveIsReadableImmediately) {
     constexpr int isSavedGame = system_id::IsSavedGame;
     data.databases[Database::Changeable] = std::make_shared<const Database>();
