@@ -209,8 +209,8 @@ void PlaySound(int handle, PlayType type, bool restart) {
         });
     const bool loops = type == PlayType::Looping, continues = !restart || sound->queue;
     if (!continues || !playback.Resume(*sound, loops)) playback.Start(*sound, restart ? 0 : oldPosition, loops);
-    const auto isHeard = [handle, waits = sound->queue != nullptr] {
-        return IsSoundPlaying(handle) && (!waits || CountQueuedFrames(handle) > 0);
+    const auto isHeard = [handle, hasQueue = sound->queue != nullptr] {
+        return IsSoundPlaying(handle) && (!hasQueue || CountQueuedFrames(handle) > 0);
     };
     while (type == PlayType::Wait && isHeard() && PumpMessages()) platform::SleepFor(Millisecond);
 }

@@ -78,18 +78,18 @@ std::shared_ptr<PcmStream> SoundStream::Continue(const std::shared_ptr<SoundStre
     const std::shared_ptr<PcmStream> old = stream->output;
     const PlayRange oldRange = stream->range;
     std::unique_lock lock(stream->mutex);
-    int64_t taken = stream->Taken(), from = stream->FrameAt(taken);
+    int64_t consumed = stream->Consumed(), from = stream->FrameAt(consumed);
     lock.unlock();
     for (int tries = 3;; --tries) {
         if (range.loops && from >= range.end) return Start(stream, range.start, range);
         auto output = Start(stream, from, range);
-        output->spliceAt = uint64_t(taken * stream->Channels());
+        output->spliceAt = uint64_t(consumed * stream->Channels());
         const int64_t now = int64_t(old->ring.Consumed()) / stream->Channels();
-        const int64_t currentFrame = from + int64_t(double(now - taken) * stream->speed);
+        const int64_t currentFrame = from + int64_t(double(now - consumed) * stream->speed);
         if (!oldRange.loops || currentFrame < oldRange.end || !tries) return output;
         // The old loop jumped back in the meantime.
         from = oldRange.start + (currentFrame - oldRange.end) % (oldRange.end - oldRange.start);
-        taken = now;
+        consumed = now;
     }
 }
 
@@ -110,15 +110,15 @@ bool SoundStream::Resume(const std::shared_ptr<SoundStream>& stream, const PlayR
 
 int64_t SoundStream::Position() {
     std::lock_guard lock(mutex);
-    return output ? FrameAt(Taken()) : 0;
+    return output ? FrameAt(Consumed()) : 0;
 }
 
-int64_t SoundStream::FrameAt(int64_t taken) {
-    DropPlayed(taken);
+int64_t SoundStream::FrameAt(int64_t consumed) {
+    DropPlayed(consumed);
     const Segment& now = segments[0];
     if (segments.size() == 1 && !loopCache.empty())
-        taken = now.at + (taken - now.at) % (int64_t(loopCache.size()) / Channels());
-    return int64_t(now.FrameAt(taken));
+        consumed = now.at + (consumed - now.at) % (int64_t(loopCache.size()) / Channels());
+    return int64_t(now.FrameAt(consumed));
 }
 
 bool SoundStream::SetSpeed(double to) {
@@ -133,7 +133,7 @@ bool SoundStream::SetSpeed(double to) {
 
 bool SoundStream::SetRange(const PlayRange& to) {
     std::lock_guard lock(mutex);
-    DropPlayed(Taken());
+    DropPlayed(Consumed());
     if (output->end != std::numeric_limits<uint64_t>::max() || segments.size() > 1 || !loopCache.empty()) return false;
     if (segments[0].FrameAt(Written()) >= double(to.end)) return false;
     range = to;
@@ -155,11 +155,11 @@ void SoundStream::BeginSegment(int64_t frame) {
     reader.Seek(frame);
     lastSeekAt = Written();
     segments.push_back({lastSeekAt, double(frame), speed});
-    DropPlayed(Taken());
+    DropPlayed(Consumed());
 }
 
-void SoundStream::DropPlayed(int64_t taken) {
-    while (segments.size() > 1 && segments[1].at <= taken) segments.pop_front();
+void SoundStream::DropPlayed(int64_t consumed) {
+    while (segments.size() > 1 && segments[1].at <= consumed) segments.pop_front();
 }
 
 bool SoundStream::Refill() {
@@ -173,7 +173,7 @@ bool SoundStream::Decode() {
     const auto channels = size_t(Channels());
     // The ring buffer may have more space than we are allowed to decode ahead.
     const auto ahead = int64_t(double(std::max(Rate(), 1000)) * reader.readAheadSeconds);
-    const int64_t allowedFrames = ahead - (Written() - Taken());
+    const int64_t allowedFrames = ahead - (Written() - Consumed());
     const std::span<int16_t> space = output->ring.Space();
     if (allowedFrames <= 0 || space.empty()) return false;
     const size_t maxFrames =

@@ -58,11 +58,11 @@ private:
     // Caches a short loop once it is reached, because seeking on every pass would take longer than playing the loop.
     std::vector<int16_t> loopCache;
 
-    int64_t Taken() const { return int64_t(output->ring.Consumed()) / Channels(); }   // frames
-    int64_t Written() const { return int64_t(output->ring.Written()) / Channels(); }  // frames
+    int64_t Consumed() const { return int64_t(output->ring.Consumed()) / Channels(); }  // frames
+    int64_t Written() const { return int64_t(output->ring.Written()) / Channels(); }    // frames
     void BeginSegment(int64_t frame);
-    int64_t FrameAt(int64_t taken);  // returns the frame of the sound at the output frame `taken`
-    void DropPlayed(int64_t taken);  // drops the segments that have already been played
+    int64_t FrameAt(int64_t consumed);  // returns the frame of the sound at the output frame `consumed`
+    void DropPlayed(int64_t consumed);  // drops the segments that have already been played
     bool Decode();
     bool GoToLoop();
     void FillFromLoopCache(std::span<int16_t> space);
