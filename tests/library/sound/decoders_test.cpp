@@ -98,7 +98,7 @@ TEST(Wave, ReadsLoopPoints) {
     }
 }
 
-TEST(Ogg, DecodesAndReadsLoopPoints) {
+TEST(SoundReader, DecodesAndReadsLoopPoints) {
     const auto music = support::MakeMusic(48000, 2, 1);
     const struct {
         const char* extension;

@@ -37,7 +37,7 @@ TEST(MidiFile, ReturnsMessagesWithTheirTimes) {
     ASSERT_TRUE(read);
     const struct {
         double seconds;
-        int status, a, b;
+        int status, data1, data2;
     } expected[] = {{0, 0xC0, 5, 0},  {0, 0x90, 60, 100}, {0.5, 0x90, 60, 0}, {0.5, 0x90, 64, 100},
                     {1, 0x90, 64, 0}, {2, 0x90, 67, 100}, {3, 0x90, 67, 0}};
     ASSERT_EQ(read->messages.size(), std::size(expected));
@@ -45,8 +45,8 @@ TEST(MidiFile, ReturnsMessagesWithTheirTimes) {
         SCOPED_TRACE(i);
         EXPECT_NEAR(read->messages[i].seconds, expected[i].seconds, 1e-9);
         EXPECT_EQ(read->messages[i].status, expected[i].status);
-        EXPECT_EQ(read->messages[i].data1, expected[i].a);
-        EXPECT_EQ(read->messages[i].data2, expected[i].b);
+        EXPECT_EQ(read->messages[i].data1, expected[i].data1);
+        EXPECT_EQ(read->messages[i].data2, expected[i].data2);
     }
     EXPECT_NEAR(read->seconds, 3, 1e-9);
 }
@@ -180,7 +180,7 @@ TEST_F(Songs, StopWhenAnotherSongStarts) {
     EXPECT_TRUE(Reaches(second, [](int64_t ms) { return ms > 100; }));
 }
 
-// No call waits for the sound font, and the position advances even without one.
+// No call waits for the SoundFont, and the position advances even without one.
 TEST_F(Songs, AreSilentWithoutASoundFont) {
     const int song = *LoadSound(support::Bytes(tune), {.soundFonts = {"none.sf2"}});
     PlaySound(song);

@@ -81,8 +81,8 @@ protected:
     }
     static Sound& RecordOf(int sound) { return *LookupHandle<Sound>(sound); }
     static int64_t CountPlayingVoices(int sound) {
-        return std::ranges::count_if(RecordOf(sound).voices, [](const auto& playing) {
-            const auto& voice = playing.GetVoice();
+        return std::ranges::count_if(RecordOf(sound).voices, [](const auto& playback) {
+            const auto& voice = playback.GetVoice();
             return voice && !voice->ended && !voice->paused;
         });
     }
