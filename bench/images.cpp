@@ -120,10 +120,10 @@ int main(int argc, char** argv) {
 
     const uint8_t *from = argb.pixels, *over = second.pixels;
     uint8_t* to = target.pixels;
-    Add("Multiple/libyuv", [=] { libyuv::ARGBMultiply(to, W * 4, over, W * 4, to, W * 4, W, H); });
-    Add("Multiple/OpenCV", [] { cv::multiply(ToMat(target), ToMat(second), ToMat(target), 1 / 255.); });
-    AddPixman("Multiple", PIXMAN_OP_MULTIPLY);
-    AddBlend("Multiple", BlendType::Multiply);
+    Add("Multiply/libyuv", [=] { libyuv::ARGBMultiply(to, W * 4, over, W * 4, to, W * 4, W, H); });
+    Add("Multiply/OpenCV", [] { cv::multiply(ToMat(target), ToMat(second), ToMat(target), 1 / 255.); });
+    AddPixman("Multiply", PIXMAN_OP_MULTIPLY);
+    AddBlend("Multiply", BlendType::Multiply);
     Add("Add/libyuv", [=] { libyuv::ARGBAdd(to, W * 4, over, W * 4, to, W * 4, W, H); });
     Add("Add/OpenCV", [] { cv::add(ToMat(target), ToMat(second), ToMat(target)); });
     AddPixman("Add", PIXMAN_OP_ADD);
