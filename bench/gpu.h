@@ -25,7 +25,7 @@ inline void KeepFreedMemory() {
     mallopt(M_TOP_PAD, 100 << 20);
 }
 
-// Keeps the library's window and renderer open for its lifetime, with the back screen as the draw screen and vsync
+// Keeps the library's window and renderer open for its lifetime, with the back screen as the render target and vsync
 // disabled.
 struct RenderWindow {
     explicit RenderWindow(library::Size size) {
