@@ -242,8 +242,8 @@ varn::TileSet MakeTileSet() {
     set.images[0] = "Tiles/Town.png";
     set.images[Path] = "Tiles/Path.png";
     set.images[Water] = "Tiles/Water.png";
-    set.flags.resize(TileSet::BaseTiles + ManyTiles);
-    set.tags.resize(TileSet::BaseTiles + ManyTiles);
+    set.flags.resize(TileSet::BaseTiles + TileCount);
+    set.tags.resize(TileSet::BaseTiles + TileCount);
     for (const auto& rule : rules) {
         set.flags[size_t(TileSet::BaseTiles + rule.tile)] = rule.flags;
         set.tags[size_t(TileSet::BaseTiles + rule.tile)] = rule.tag;

@@ -311,7 +311,7 @@ static char Ripple(int x, int y, int frame) {
 }
 
 void DrawTiles(const std::string& folder) {
-    Canvas town(8 * Size, (ManyTiles + 7) / 8 * Size);
+    Canvas town(8 * Size, (TileCount + 7) / 8 * Size);
     const auto add = [&](Tile index, auto draw) {
         Canvas tile(Size, Size);
         draw(tile);

@@ -9,7 +9,7 @@ enum Tile {
     HouseWindow, RoofLeft, RoofMiddle, RoofRight, RidgeLeft, RidgeMiddle, RidgeRight, WoodFloor,
     RoomWall, ShopCounter, BookShelf, BedHeadLeft, TableFront, Planks, BackRail, StoneStep,
     Meadow2, Meadow3, FenceVertical, BedHeadRight, BedFootLeft, BedFootRight, TableBack, UpperWall,
-    UpperWindow, UpperRoomWall, FrontRail, Pile, Mat, MusicBoxOnTable, ManyTiles
+    UpperWindow, UpperRoomWall, FrontRail, Pile, Mat, MusicBoxOnTable, TileCount
 };
 // clang-format on
 
