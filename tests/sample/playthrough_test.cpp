@@ -88,7 +88,7 @@ protected:
                 devices.keys[*key] = *key != Key::None;
             } else {
                 end = SerializeState(game.state);
-                SaveScreenshot("kept");
+                SaveScreenshot("end");
                 game.now.outcome = Outcome::Quit;
             }
             return devices;
@@ -123,7 +123,7 @@ TEST_F(WholeGame, ReplayIsIdenticalWithEveryRendererAndFromAnArchive) {
     std::vector<uint8_t> end;
     std::shared_ptr<SamplePlayer> player;
     int section = 0;  // odd sections use the gamepad
-    const auto walk = [&](Game& game) {
+    const auto play = [&](Game& game) {
         if (!player)
             player =
                 std::make_shared<SamplePlayer>(PlaySections(game, SamplePlaythrough, [&](const std::string& error) {
@@ -147,7 +147,7 @@ TEST_F(WholeGame, ReplayIsIdenticalWithEveryRendererAndFromAnArchive) {
         }
         return devices;
     };
-    ASSERT_EQ(Play(Loose, OpenGL3, walk), 0);
+    ASSERT_EQ(Play(Loose, OpenGL3, play), 0);
     ASSERT_FALSE(HasFailure());
 
     fs::copy(Loose + "/Save", Packed + "/Save", fs::copy_options::recursive);
@@ -199,8 +199,8 @@ TEST_F(WholeGame, ReplayIsIdenticalWithEveryRendererAndFromAnArchive) {
 TEST_F(WholeGame, MatchesTheReferencePlaythrough) {
     ASSERT_TRUE(screen.Works());
     const char* const setting = std::getenv("UPDATE_PLAYTHROUGH");
-    const std::string keep = setting ? setting : "";
-    if (keep == "keys") {
+    const std::string update = setting ? setting : "";
+    if (update == "keys") {
         std::ostringstream keys;  // each line has a number of frames and the key held during them
         int frames = 0;
         Key held = Key::None;
@@ -221,7 +221,7 @@ TEST_F(WholeGame, MatchesTheReferencePlaythrough) {
 
     const std::vector<uint8_t> end = PlayByKeys(Software, [next = ReferenceKeys()](Game&) mutable { return next(); });
     ASSERT_GT(end.size(), 1000u);
-    if (!keep.empty()) {
+    if (!update.empty()) {
         EXPECT_TRUE(platform::WriteFile(EndFile, std::as_bytes(std::span(end))));
     }
     const std::string expected = support::ReadText(EndFile);
