@@ -25,7 +25,7 @@ private:
 enum class Modifier { None, Shift, Alt };
 void TapKey(int key, Modifier modifier = Modifier::None);
 
-void SendQuitEvent();               // as the system would
+void SendQuitEvent();               // asks the program to quit, as the system does
 std::string TitleOf(void* window);  // returns the title of the SDL window with this handle
 bool AcceptsDrops();                // returns true if files or text can be dropped on windows
 
