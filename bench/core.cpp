@@ -108,7 +108,7 @@ struct LargeImages {
 void LoadLargeImages(benchmark::State& state, bool inBackground) {
     const bench::AllCores cores;
     static const LargeImages images;
-    double longestFrame = 0, maxCpuTime = 0;  // of a frame, in milliseconds
+    double longestFrame = 0, maxFrameCpuTime = 0;  // in milliseconds
     for (auto _ : state) {
         if (inBackground) {
             const InBackground here;
@@ -121,7 +121,7 @@ void LoadLargeImages(benchmark::State& state, bool inBackground) {
             PumpMessages();
             ClearScreen();
             DrawBox({0, 0, 640 - CountLoads() * 3, 20}, {255, 255, 255});
-            maxCpuTime = std::max(maxCpuTime, (bench::ThreadCpuTime() - cpuTimeBefore) * 1e3);
+            maxFrameCpuTime = std::max(maxFrameCpuTime, (bench::ThreadCpuTime() - cpuTimeBefore) * 1e3);
             platform::SleepUntil(presentAt = std::max(presentAt + 1'000'000'000 / 60, platform::NowNanoseconds()));
             PresentFrame();
             const int64_t now = platform::NowNanoseconds();
@@ -135,7 +135,7 @@ void LoadLargeImages(benchmark::State& state, bool inBackground) {
     bench::SetRate(state, "images/s", LargeImages::Count);
     if (!inBackground) return;
     state.counters["longest frame, ms:"] = longestFrame;
-    state.counters["most CPU time, ms:"] = maxCpuTime;
+    state.counters["most CPU time, ms:"] = maxFrameCpuTime;
 }
 
 }  // namespace
