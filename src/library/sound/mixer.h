@@ -61,7 +61,7 @@ struct Voice {
 
 private:
     friend class Mixer;
-    std::atomic<bool> isNeeded = false;  // by the voice that will replace this one
+    std::atomic<bool> isNeeded = false;  // set while the voice that will replace this one hasn't taken over yet
     int64_t startTime = 0;               // microseconds
     bool started = false, over = false;
     uint64_t fraction = 0;  // fractional part of `position`, in units of 2^-32 frames
