@@ -197,14 +197,14 @@ TEST(SoundReader, DownmixesEachChannelToTheCorrectSide) {
         {"5.1", {Left, Right, Both, None, Left, Right}},
         {"7.1", {Left, Right, Both, None, Left, Right, Left, Right}},
     };
-    constexpr size_t Length = 12000;  // of each tone
+    constexpr size_t ToneLength = 12000;  // frames
     for (const auto& [name, sides] : layouts) {
         const size_t channels = sides.size();
-        std::vector<int16_t> samples(Length * channels * channels);
+        std::vector<int16_t> samples(ToneLength * channels * channels);
         std::string channelMap = " -af \"channelmap=";
         for (size_t speaker = 0; speaker < channels; ++speaker) {
             channelMap += (speaker ? "|" : "") + std::to_string(speaker);
-            for (size_t i = Length * speaker; i < Length * (speaker + 1); ++i)
+            for (size_t i = ToneLength * speaker; i < ToneLength * (speaker + 1); ++i)
                 samples[i * channels + speaker] = int16_t(32767 * std::sin(double(i) * 0.02));
         }
         channelMap += std::string(":") + name + "\" ";
@@ -221,10 +221,10 @@ TEST(SoundReader, DownmixesEachChannelToTheCorrectSide) {
             ASSERT_TRUE(reader);
             ASSERT_EQ(reader->channels, 2);
             const auto decoded = ReadAll(*reader);
-            ASSERT_GE(decoded.size(), Length * channels * 2);
+            ASSERT_GE(decoded.size(), ToneLength * channels * 2);
             for (size_t speaker = 0; speaker < channels; ++speaker) {
                 int peaks[2] = {};
-                for (size_t i = Length * speaker + 4000; i < Length * speaker + 8000; ++i)
+                for (size_t i = ToneLength * speaker + 4000; i < ToneLength * speaker + 8000; ++i)
                     for (const size_t side : {0, 1})
                         peaks[side] = std::max(peaks[side], std::abs(decoded[i * 2 + side]));
                 for (const int side : {0, 1}) {
