@@ -39,7 +39,7 @@ struct Files {
 
 struct Hero {
     Point at = {144, 100};
-    int row = 0, steps = 0;  // the sprite sheet's rows face down, left, right and up
+    int row = 0, walkFrames = 0;  // the sprite sheet's rows face down, left, right and up
 
     void Walk(int buttons) {
         const int dx = (buttons & PadRight ? 2 : 0) - (buttons & PadLeft ? 2 : 0);
@@ -47,9 +47,9 @@ struct Hero {
         at.x = std::clamp(at.x + dx, 0, Screen.width - Cell.width);
         at.y = std::clamp(at.y + dy, 0, Screen.height - Cell.height);
         if (dx || dy) row = dx < 0 ? 1 : dx > 0 ? 2 : dy > 0 ? 0 : 3;
-        steps = dx || dy ? steps + 1 : 0;
+        walkFrames = dx || dy ? walkFrames + 1 : 0;
     }
-    int SpriteIndex() const { return row * 3 + (steps ? steps / 8 % 2 * 2 : 1); }
+    int SpriteIndex() const { return row * 3 + (walkFrames ? walkFrames / 8 % 2 * 2 : 1); }
     bool Reaches(Point lantern) const { return std::abs(at.x - lantern.x) < 20 && std::abs(at.y - lantern.y) < 20; }
 };
 
