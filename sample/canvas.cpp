@@ -1,9 +1,8 @@
 #include "canvas.h"
 
 #include <cmath>
-#include <cstdio>
-#include <cstdlib>
 
+#include "exit_on_failure.h"
 #include "game/data/mix.h"
 #include "library/image/image_file.h"
 
@@ -124,10 +123,7 @@ void Canvas::Save(const std::string& path, int scale) const {
     library::Image image = library::MakeImage(width * scale, height * scale, library::ARGB32);
     for (int y = 0; y < image.height; ++y)
         for (int x = 0; x < image.width; ++x) image.Row<uint32_t>(y)[x] = library::ToARGB(Get(x / scale, y / scale));
-    if (!image || !library::WritePNG(path, image, 9)) {
-        std::fprintf(stderr, "Cannot write %s\n", path.c_str());
-        std::exit(1);
-    }
+    ExitOnFailure(image && library::WritePNG(path, image, 9), path);
 }
 
 }  // namespace sample

@@ -7,6 +7,7 @@
 #include <iterator>
 #include <vector>
 
+#include "exit_on_failure.h"
 #include "platform/files.h"
 
 namespace sample {
@@ -215,7 +216,7 @@ void WriteFont(const std::string& path) {
         content.bytes.resize((content.bytes.size() + 3) / 4 * 4);
     }
     file.bytes += content.bytes;
-    (void)platform::WriteFile(path, std::as_bytes(std::span(file.bytes)));
+    ExitOnFailure(bool(platform::WriteFile(path, std::as_bytes(std::span(file.bytes)))), path);
 }
 
 }  // namespace sample

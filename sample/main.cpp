@@ -1,8 +1,8 @@
 // Generates the sample game "Lantern Bay" in a folder: its data, images, sounds and font. There are no external assets,
 // and every run writes identical files.
 #include <cstdio>
-#include <cstdlib>
 
+#include "exit_on_failure.h"
 #include "font.h"
 #include "game.h"
 #include "game/data/files.h"
@@ -11,12 +11,6 @@
 #include "sounds.h"
 
 namespace sample {
-
-static void ExitOnFailure(bool done, const std::string& path) {
-    if (done) return;
-    std::fprintf(stderr, "Cannot write %s\n", path.c_str());
-    std::exit(1);
-}
 
 template <class T>
 static void Save(const std::string& path, char kind, const T& record) {
@@ -52,7 +46,7 @@ int main(int count, char** arguments) {
     const std::string game = std::string(arguments[1]) + "/", data = game + "Data/";
     for (const char* folder :
          {"BasicData", "Backdrop", "Characters", "Effects", "Maps", "Pictures", "Sound", "Tiles", "Window"})
-        if (!platform::MakeFolders(data + folder)) return 1;
+        sample::ExitOnFailure(platform::MakeFolders(data + folder), data + folder);
     sample::WriteData(data);
     sample::DrawTiles(data);
     sample::DrawPeople(data);

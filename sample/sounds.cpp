@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "canvas.h"
+#include "exit_on_failure.h"
 #include "platform/files.h"
 
 namespace sample {
@@ -95,7 +96,7 @@ void SaveWave(const std::string& path, AudioBuffer buffer, float peak) {
     file += "data";
     put(4, bytes);
     for (const float sample : buffer.samples) put(2, uint32_t(std::lround(sample * 32767)));
-    (void)platform::WriteFile(path, std::as_bytes(std::span(file)));
+    ExitOnFailure(bool(platform::WriteFile(path, std::as_bytes(std::span(file)))), path);
 }
 
 void SaveOgg(const std::string& path, const AudioBuffer& left, const AudioBuffer& right, float quality) {
@@ -148,7 +149,7 @@ void SaveOgg(const std::string& path, const AudioBuffer& left, const AudioBuffer
     vorbis_dsp_clear(&state);
     vorbis_comment_clear(&comments);
     vorbis_info_clear(&info);
-    (void)platform::WriteFile(path, std::as_bytes(std::span(file)));
+    ExitOnFailure(bool(platform::WriteFile(path, std::as_bytes(std::span(file)))), path);
 }
 
 // Writes sixteen slow bars in D major: a music box melody, harp arpeggios and a bass line.

@@ -100,6 +100,14 @@ TEST_F(SampleGame, IsGeneratedReproducibly) {
     EXPECT_GT(files, 40);
 }
 
+TEST(SampleWriter, FailsIfAFileCannotBeWritten) {
+    for (const char* file : {"Data/Sound/Town.ogg", "Lantern.ttf"}) {
+        const support::TemporaryFolder folder;
+        std::filesystem::create_directories(folder / file);  // a folder with the file's name
+        EXPECT_NE(std::system((SAMPLE_WRITER " " + folder.path).c_str()), 0) << file;
+    }
+}
+
 // Runs the real executable, started the same way as by ./play.
 TEST(Program, PlaysTheGameInItsFolderAndExitsCleanlyOnASignal) {
     support::VirtualScreen screen;
