@@ -61,15 +61,15 @@ class FrameTimes {
 public:
     void Begin() { start = bench::ProcessCpuTime(); }
     void End() {
-        const size_t time = size_t((bench::ProcessCpuTime() - start) / BucketWidth);
-        ++counts[std::min(time, counts.size() - 1)];
+        const size_t bucket = size_t((bench::ProcessCpuTime() - start) / BucketWidth);
+        ++counts[std::min(bucket, counts.size() - 1)];
     }
     double Percentile(double fraction) const {  // in milliseconds
         int total = 0, cumulative = 0;
         for (const int count : counts) total += count;
-        size_t time = 0;
-        while (time < counts.size() && cumulative < fraction * total) cumulative += counts[time++];
-        return double(time) * BucketWidth * 1e3;
+        size_t bucket = 0;
+        while (bucket < counts.size() && cumulative < fraction * total) cumulative += counts[bucket++];
+        return double(bucket) * BucketWidth * 1e3;
     }
 
 private:
