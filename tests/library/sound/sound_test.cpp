@@ -357,8 +357,7 @@ TEST_F(Sounds, JumpToTheLoopStartIfStartedAfterTheLoop) {
 }
 
 TEST_F(Sounds, UseLoopPointsFromTheirFiles) {
-    constexpr int Plenty = 200000;
-    const std::vector<int16_t> samples(Plenty);
+    const std::vector<int16_t> samples(181000);
     const std::string wave = support::MakeWave(1000, 1, std::span(samples).first(180999));
     support::WriteText(folder / "plain.wav", wave);
     support::WriteText(folder / "long.wav", support::MakeWave(1000, 1, std::span(samples).first(181000)));
