@@ -91,7 +91,7 @@ void Add(Database& database, const char* name, const std::vector<std::string>& f
          const std::vector<Entry>& entries) {
     DataTable table = {.name = name};
     for (const std::string& field : fields) table.fields.push_back({field.substr(2), field[0] == 't'});
-    table.fields = varn::AssignFieldIndexes(std::move(table.fields));
+    table.fields = varn::AssignFieldIndices(std::move(table.fields));
     for (const Entry& entry : entries) {
         varn::Entry& added = table.entries.emplace_back(varn::Entry{.name = entry.name});
         for (const Value& value : entry.values)

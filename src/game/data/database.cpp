@@ -11,7 +11,7 @@ static const T* At(const std::vector<T>& list, int index) {
     return index >= 0 && size_t(index) < list.size() ? &list[size_t(index)] : nullptr;
 }
 
-std::vector<Field> AssignFieldIndexes(std::vector<Field> fields) {
+std::vector<Field> AssignFieldIndices(std::vector<Field> fields) {
     int numbers = 0, texts = 0;
     for (Field& field : fields) field.index = field.isText ? texts++ : numbers++;
     return fields;

@@ -32,7 +32,7 @@ struct Field {
     int index = 0;    // index into Entry::numbers or Entry::texts
     int initial = 0;  // the number's value in a new entry; strings start empty
 };
-std::vector<Field> AssignFieldIndexes(std::vector<Field> fields);  // in field order, for a new table
+std::vector<Field> AssignFieldIndices(std::vector<Field> fields);  // in field order, for a new table
 
 struct TableDefinition;
 struct TableContents;

@@ -148,7 +148,7 @@ bool GlyphSet::FitsTexture() const {
 }
 
 uint32_t& GlyphSet::IndexOf(char32_t code, char32_t selector) {
-    if (selector || code > 0xFFFF) return rareIndexes[{code, selector}];
+    if (selector || code > 0xFFFF) return rareIndices[{code, selector}];
     std::unique_ptr<Row>& row = rows[code >> 8];
     if (!row) row = std::make_unique<Row>();
     return (*row)[code & 0xFF];

@@ -80,11 +80,11 @@ private:
     int outlineWidth = 0;           // pixels that the outline adds on each side
     int height = 0;                 // line height, including the outline
     // Stored in order of first use, which keeps a text's glyphs close together. `rows` maps the two bytes of a code
-    // point to its index here (0 if not cached yet). Higher code points and variation sequences use `rareIndexes`.
+    // point to its index here (0 if not cached yet). Higher code points and variation sequences use `rareIndices`.
     std::vector<Glyph> glyphs = std::vector<Glyph>(1);
     using Row = std::array<uint32_t, 256>;
     std::array<std::unique_ptr<Row>, 256> rows;
-    std::map<std::pair<char32_t, char32_t>, uint32_t> rareIndexes;
+    std::map<std::pair<char32_t, char32_t>, uint32_t> rareIndices;
     std::unique_ptr<GlyphSet> vertical;
 };
 

@@ -227,8 +227,8 @@ TEST_F(Databases, AdaptSavesToTheCurrentGameData) {
 
     Database current = {
         Database::Changeable,
-        {DataTable{.fields = AssignFieldIndexes({{"Count"}, {"Weight", false, 0, 6}}), .entries = {{"", {1, 1}}}},
-         DataTable{.fields = AssignFieldIndexes({{"Text", true}}), .entries = {{"", {}, {"new"}}}}}};
+        {DataTable{.fields = AssignFieldIndices({{"Count"}, {"Weight", false, 0, 6}}), .entries = {{"", {1, 1}}}},
+         DataTable{.fields = AssignFieldIndices({{"Text", true}}), .entries = {{"", {}, {"new"}}}}}};
     SaveReader reader(writer.bytes);
     ASSERT_TRUE(ReadChangeable(reader, current));
     EXPECT_EQ(current[0].Count(), 4);
@@ -236,7 +236,7 @@ TEST_F(Databases, AdaptSavesToTheCurrentGameData) {
     EXPECT_EQ(GetNumber(current, {0, 3, 1}), 6);
     EXPECT_EQ(GetText(current, {1, 0, 0}), "new");
 
-    Database withStringCount = {Database::Changeable, {DataTable{.fields = AssignFieldIndexes({{"Count", true}})}}};
+    Database withStringCount = {Database::Changeable, {DataTable{.fields = AssignFieldIndices({{"Count", true}})}}};
     SaveReader again(writer.bytes);
     ASSERT_TRUE(ReadChangeable(again, withStringCount));
     EXPECT_EQ(GetText(withStringCount, {0, 3, 0}), "");

@@ -107,7 +107,7 @@ TEST_F(Screen, AWipeImageDeterminesWhichPartsChangeFirst) {
         for (int x = 0; x < Width; ++x) wipe.Row<uint32_t>(y)[x] = 0xFF000000 | uint32_t(x * 255 / Width) * 0x10101;
     ASSERT_TRUE(library::WritePNG(folder / "Picture/Wipe.png", wipe, 1));
     DataTable& wipes = game.now.system.Edit(sys::TransitionWipes);
-    wipes.fields = AssignFieldIndexes({{"File", true}});
+    wipes.fields = AssignFieldIndices({{"File", true}});
     wipes.entries = {{.texts = {"Picture\1\2\1Wipe.png"}},  // a backslash as a script stores it
                      {.texts = {"Picture/Wipe.png"}}};
     game.state.system.transitionFrames = 10;

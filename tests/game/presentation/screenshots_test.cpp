@@ -43,7 +43,7 @@ protected:
         SaveImage("Window/Cursor.png", {12, 12}, 0x60FFE080);
         SaveImage("Window/Skin.png", {8, 8}, 0xFFFFA000);
         DataTable& windows = game.now.system.Edit(sys::WindowImages);
-        windows.fields = AssignFieldIndexes({{"File", true}, {"Frames"}});
+        windows.fields = AssignFieldIndices({{"File", true}, {"Frames"}});
         for (const char* name : {"Window/Skin.png", "Window/Frame.png", "Window/Cursor.png"})
             windows.entries.push_back({.numbers = {1}, .texts = {name}});
         LoadWindowImages(game);

@@ -22,7 +22,7 @@ protected:
         TextWorld::SetUp();
         for (int kind : {Music, Ambience, Effect}) {
             DataTable& table = game.now.system.Edit(sys::Music + kind);
-            table.fields = AssignFieldIndexes({{"File", true}, {"Volume"}, {"Tempo"}, {"Loop start"}});
+            table.fields = AssignFieldIndices({{"File", true}, {"Volume"}, {"Tempo"}, {"Loop start"}});
             for (const char* file : {"1.wav", "2.wav", "3.wav"})
                 table.entries.push_back({.numbers = {0, 0, 0}, .texts = {file}});
             table.entries.resize(3 + sys::SpareSoundEntries, {.numbers = {0, 0, 0}, .texts = {""}});

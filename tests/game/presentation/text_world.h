@@ -64,7 +64,7 @@ protected:
         const int colors[][3] = {{255, 255, 255}, {255, 80, 80},  {80, 255, 80},
                                  {90, 150, 255},  {255, 220, 60}, {0, 0, 0}};
         DataTable& table = game.now.system.Edit(sys::TextColors);
-        table.fields = AssignFieldIndexes({{"Red"}, {"Green"}, {"Blue"}});
+        table.fields = AssignFieldIndices({{"Red"}, {"Green"}, {"Blue"}});
         for (const auto& [red, green, blue] : colors) table.entries.push_back({.numbers = {red, green, blue}});
         table.entries.resize(14, {.numbers = {200, 220, 255}});
         SaveImage("BasicData/icon012.png", {16, 16}, 0xFFFFD040);

@@ -246,7 +246,7 @@ TEST_F(Windows, SelectChoicesWithTheMouse) {
 TEST_F(Windows, ReloadTheirImagesWhenTheFilesChange) {
     const std::string files[] = {"Window/Wait.png", "Window/Frame.png", "Window/Cursor.png"};  // in table order
     DataTable& images = game.now.system.Edit(sys::WindowImages);
-    images.fields = AssignFieldIndexes({{"File", true}, {"Frames"}});
+    images.fields = AssignFieldIndices({{"File", true}, {"Frames"}});
     for (const std::string& file : files) images.entries.push_back({.numbers = {1}, .texts = {file}});
     game.state.system.choiceMargin = {20, 20};
     const auto shows = [this](uint32_t color) {
@@ -285,7 +285,7 @@ TEST_F(Windows, ReloadTheirImagesWhenTheFilesChange) {
 TEST_F(Windows, BlendTheChoiceCursorAsTheScriptSelects) {
     SaveImage("Window/Cursor.png", {24, 24}, 0xFF404040);
     DataTable& images = game.now.system.Edit(sys::WindowImages);
-    images.fields = AssignFieldIndexes({{"File", true}, {"Frames"}});
+    images.fields = AssignFieldIndices({{"File", true}, {"Frames"}});
     images.entries = {{}, {}, {.numbers = {1}, .texts = {"Window/Cursor.png"}}};
     LoadWindowImages(game);
     game.state.system.choiceX = 160;

@@ -222,7 +222,7 @@ TEST_F(MapDrawing, ShadowsAreDrawnUnderCharactersAndTileEvents) {
     AddImage("Shade.png", 6, 4, {48, 8},  // wider than the character and the tile
              [](int column, int row) { return 0xFF333300u + uint32_t(column * 16 + row); });
     DataTable& shadows = game.now.system.Edit(sys::Shadows);
-    shadows.fields = AssignFieldIndexes({{"File", true}});
+    shadows.fields = AssignFieldIndices({{"File", true}});
     shadows.entries = {{.texts = {"Shade.png"}}};
     BuildMap({".....", ".a.b.", "....."}, {{{.graphic = "Someone.png", .shadow = 0}}, {{.tile = Wall, .shadow = 0}}});
     Show();
@@ -346,7 +346,7 @@ TEST_F(MapDrawing, ANewFileDoesNotRestartABackdropsDrift) {
 TEST_F(MapDrawing, AMissingBackdropIsReportedOnceAndDrawnOnceItExists) {
     BuildMap(Sketch(3, "....."));
     auto& images = game.now.system.Edit(sys::Backdrops);
-    images.fields = AssignFieldIndexes({{"File", true}, {"X"}, {"Y"}});
+    images.fields = AssignFieldIndices({{"File", true}, {"X"}, {"Y"}});
     images.entries = {{"", {0, 0}, {"Mist.png"}}};
     for (const int number : {-2, 0}) {
         for (int i = 0; i < 3; ++i) {

@@ -88,7 +88,7 @@ TEST_F(Maps, ReportWhetherEachHalfTileIsGround) {
 TEST_F(Maps, PlayTheirMusicAtItsListedVolume) {
     game.run.start.soundMask = 0;
     DataTable& music = game.now.system.Edit(sys::Music);
-    music.fields = AssignFieldIndexes({{"File", true}, {"Volume"}});
+    music.fields = AssignFieldIndices({{"File", true}, {"Volume"}});
     music.entries.assign(1 + sys::SpareSoundEntries, {.numbers = {80}, .texts = {"Town.ogg"}});
     BuildMap({"."});
     for (const auto& [entry, volume] : {std::pair{0, 80}, {0, 80}, {-2, 20}}) {  // start, same entry, "no change"
@@ -201,7 +201,7 @@ TEST_F(Maps, ZoomMovesToItsTarget) {
 
 TEST_F(Maps, BackdropsComeFromTheDatabaseOrAString) {
     auto& images = game.now.system.Edit(sys::Backdrops);
-    images.fields = AssignFieldIndexes({{"File", true}, {"X"}, {"Y"}, {"Follow"}});
+    images.fields = AssignFieldIndices({{"File", true}, {"X"}, {"Y"}, {"Follow"}});
     images.entries = {{"", {8, -4, 2}, {"Sky.png"}}};
     BackdropSettings sky;
     SetBackdrop(game, sky, 0);

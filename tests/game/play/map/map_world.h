@@ -34,7 +34,7 @@ protected:
         std::ranges::copy(flags, tiles.flags.begin() + TileSet::BaseTiles);
         data.tileSets = {std::make_shared<const TileSet>(tiles)};
         auto& maps = game.now.system.Edit(sys::Maps);
-        maps.fields = AssignFieldIndexes({{"File", true}, {"Music"}, {"Ambience"}, {"Loops"}});
+        maps.fields = AssignFieldIndices({{"File", true}, {"Music"}, {"Ambience"}, {"Loops"}});
         maps.entries.assign(3, {"", {-1, -1, 0}, {""}});
     }
     ~MapWorld() override { SetLanguage(Language::English); }

@@ -101,7 +101,7 @@ TEST_F(Preloading, PreloadsMoviesAndSounds) {
         support::RunFfmpeg("-f lavfi -i sine=d=1 " + folder / name);
     for (const int kind : {SoundManager::Music, SoundManager::Effect}) {
         DataTable& table = game.now.system.Edit(sys::Music + kind);
-        table.fields = AssignFieldIndexes({{"File", true}, {"Volume"}, {"Tempo"}, {"Loop start"}});
+        table.fields = AssignFieldIndices({{"File", true}, {"Volume"}, {"Tempo"}, {"Loop start"}});
         table.entries.resize(1 + sys::SpareSoundEntries, {.numbers = {0, 0, 0}, .texts = {""}});
     }
     varn::Put(game.now.system, {sys::SoundEffects, 0, sys::SoundFile}, "Listed.mp3");

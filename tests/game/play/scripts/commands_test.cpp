@@ -144,7 +144,7 @@ class Databases : public ScriptWorld {
 protected:
     Databases() {
         const DataTable items = {.name = "items",
-                                 .fields = AssignFieldIndexes({{"name", true}, {"price", false, 0, 3}}),
+                                 .fields = AssignFieldIndices({{"name", true}, {"price", false, 0, 3}}),
                                  .entries = {{"", {10}, {"bread"}}, {"", {20}, {"sword"}}},
                                  .naming = DataTable::FirstText};
         game.state.changeable.tables = game.now.user.tables = {items};
@@ -589,7 +589,7 @@ TEST_F(Files, APendingSaveIsVisibleToEveryFileCommand) {
 // A save is cached once a menu has read it. Every command that changes its file must evict it.
 TEST_F(Files, ChangingASaveFileEvictsItFromTheCache) {
     game.state.changeable.tables = {
-        DataTable{.name = "items", .fields = AssignFieldIndexes({{"price"}}), .entries = {{"", {10}}}}};
+        DataTable{.name = "items", .fields = AssignFieldIndices({{"price"}}), .entries = {{"", {10}}}}};
     support::WriteText(folder / "other.txt", "other");
     const std::string save = "Save/Slot01.sav";
     const EventCommand commands[] = {

@@ -17,7 +17,7 @@ protected:
         Variables(game).Put(S + 1, "a\\c[2]");
         game.state.variables.GetEventSelf(1, 3)[4] = 44;
         game.now.user.tables = {DataTable{.name = "Things",
-                                          .fields = AssignFieldIndexes({{"Price"}, {"Text", true}}),
+                                          .fields = AssignFieldIndices({{"Price"}, {"Text", true}}),
                                           .entries = {{"Oil", {30}, {"lamp \\v[5]"}}}},
                                 {}};
     }

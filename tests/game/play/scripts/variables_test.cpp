@@ -14,7 +14,7 @@ protected:
         auto& database = game.state.changeable;
         database.kind = Database::Changeable;
         database.tables = {
-            DataTable{.fields = AssignFieldIndexes({{"Number"}, {"Text", true}}), .entries = {{"", {0}, {""}}}}};
+            DataTable{.fields = AssignFieldIndices({{"Number"}, {"Text", true}}), .entries = {{"", {0}, {""}}}}};
     }
 };
 

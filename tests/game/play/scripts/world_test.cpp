@@ -38,7 +38,7 @@ protected:
         data.tileSets = {std::make_shared<const TileSet>()};
         constexpr int nothingPlays = -2;
         DataTable& maps = game.now.system.Edit(sys::Maps);
-        maps.fields = AssignFieldIndexes({{"File", true}, {"Music"}, {"Ambience"}, {"Loops"}});
+        maps.fields = AssignFieldIndices({{"File", true}, {"Music"}, {"Ambience"}, {"Loops"}});
         for (const char* file : {"0.map", "1.map", "2.map"}) {
             maps.entries.push_back({"", {nothingPlays, nothingPlays, 0}, {file}});
             SaveRecord(game.run.start.dataFolder + file, 'M', MapData{.name = file});
