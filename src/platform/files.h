@@ -32,7 +32,7 @@ std::u32string FoldName(std::string_view name);
 std::string_view TrimPathEnd(std::string_view path);
 
 struct FolderEntry {
-    std::string name;  // UTF-8
+    std::string name;  // UTF-8 in lists, otherwise as stored on disk
     bool isFolder = false;
     int64_t size = 0;      // bytes
     int64_t modified = 0;  // seconds since 1970
