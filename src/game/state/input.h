@@ -91,7 +91,7 @@ struct Input {
         std::array<bool, 7> buttons{};  // confirm, cancel, sub, up, down, left, right
         KeyTable keys{};
         std::array<bool, 3> mouseButtons{};
-        std::optional<int> mouseX, mouseY, wheel;  // the position is in window pixels, as in InputDevices
+        std::optional<int> mouseX, mouseY, wheel;  // the position is in screen pixels, as in InputDevices
     } simulated;
     bool simulatedEnter = false;  // the last poll had a simulated Enter
 
