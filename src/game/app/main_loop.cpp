@@ -49,7 +49,7 @@ static bool ShouldDraw(TransientState& now, bool isDue) {
 
 static void Draw(Game& game, StatusDisplay& status) {
     const int64_t start = library::GetMicrosecondTime();
-    if (DrawFrame(game)) status.DrawFrame(game);
+    if (DrawFrame(game)) status.Draw(game);
     game.now.drawTimeUs = library::GetMicrosecondTime() - start;
 }
 

@@ -88,7 +88,7 @@ void StatusDisplay::CountUpdate(Game& game) {
     system.measuredFps = halfSeconds[0] + halfSeconds[1];
 }
 
-void StatusDisplay::DrawFrame(Game& game) {
+void StatusDisplay::Draw(Game& game) {
     const int64_t now = library::GetMillisecondTime();
     if (secondStart < 0) secondStart = now;
     ++drawn;

@@ -12,8 +12,8 @@ struct Game;
 class StatusDisplay {
 public:
     void CountUpdate(Game& game);  // call once per iteration of the main loop
-    void DrawFrame(Game& game);    // call once per drawn frame, after everything else is drawn
-    void UpdateTitle(Game& game);  // updates only the window title; DrawFrame also calls this
+    void Draw(Game& game);         // call once per drawn frame, after everything else is drawn
+    void UpdateTitle(Game& game);  // updates only the window title; Draw also calls this
 
 private:
     int updates = 0;

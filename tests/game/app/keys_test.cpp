@@ -313,7 +313,7 @@ TEST_F(FunctionKeys, TheReloadNoticeStaysVisibleForAWhile) {
         game.state.system.playFrames = 0;
         library::SetRenderTarget(library::BackScreen);
         library::DrawBox({0, 0, 640, 480}, {255, 255, 255});
-        StatusDisplay().DrawFrame(game);
+        StatusDisplay().Draw(game);
         const library::Image image = *library::ReadTexture(library::BackScreen, library::Rect{2, 2, 3, 3});
         return *image.Row<uint32_t>(0) & 0xFF;
     };
@@ -333,7 +333,7 @@ TEST_F(FunctionKeys, TheDebugOverlayIsShownOnlyInTestPlay) {
         library::SetRenderTarget(library::BackScreen);
         library::DrawBox({0, 0, 640, 480}, {255, 255, 255});
         Press(Key::F8);
-        StatusDisplay().DrawFrame(game);
+        StatusDisplay().Draw(game);
         EXPECT_TRUE(game.run.titleBar.showsRates);
         const library::Image image = *library::ReadTexture(library::BackScreen, library::Rect{600, 200, 601, 201});
         EXPECT_EQ((*image.Row<uint32_t>(0) & 0xFF) < 100, isTestPlay) << "darkened while the key is held";
@@ -399,7 +399,7 @@ TEST_F(RunningGame, TheClipboardAndWindowTitleGetCodesAsWritten) {
     game.run.settings.clipboard = true;
     for (const VariableId id : {system_id::Clipboard, system_id::TitleAddition})
         Variables(game).Put(id, ExpandEscapeCodes(game, written));
-    StatusDisplay().DrawFrame(game);
+    StatusDisplay().Draw(game);
     EXPECT_EQ(library::ReadClipboardText(), written);
     const std::string title = support::TitleOf(library::GetMainWindow()->Handle());
     EXPECT_TRUE(title.ends_with(written)) << title;
