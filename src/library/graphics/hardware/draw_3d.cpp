@@ -204,19 +204,19 @@ static gpu::Texture* EnsureShadowDepth(ShadowMap& map) {
     return shadowTexture.depth.get();
 }
 
-// Returns the equivalent of a blend mode for a target with premultiplied alpha.
-static const BlendRow& FindPremultipliedRow(Blend blend) {
+// Returns the blend state for a target with premultiplied alpha, which expects colours that the shader has multiplied
+// by their alpha. Returns null if the blend mode doesn't need that.
+static const gpu::BlendState* FindPremultipliedState(Blend blend) {
     switch (blend) {
-        // Both overwrite the target. Each uses the other's row, since only a different row multiplies the colours.
-        case Blend::Copy: return RowOf(Blend::Replace);
-        case Blend::Replace: return BlendRows[0];
-        case Blend::Mix: return RowOf(Blend::MixPremultiplied);
-        case Blend::Add: return RowOf(Blend::AddPremultiplied);
-        case Blend::Subtract: return RowOf(Blend::SubtractPremultiplied);
-        case Blend::Inverted: return RowOf(Blend::InvertedPremultiplied);
-        case Blend::Mix4: return RowOf(Blend::Mix4Premultiplied);
-        case Blend::Add4: return RowOf(Blend::Add4Premultiplied);
-        default: return RowOf(blend);
+        case Blend::Copy:
+        case Blend::Replace: return &BlendRows[0].state;  // overwrites the target
+        case Blend::Mix: return &RowOf(Blend::MixPremultiplied).state;
+        case Blend::Add: return &RowOf(Blend::AddPremultiplied).state;
+        case Blend::Subtract: return &RowOf(Blend::SubtractPremultiplied).state;
+        case Blend::Inverted: return &RowOf(Blend::InvertedPremultiplied).state;
+        case Blend::Mix4: return &RowOf(Blend::Mix4Premultiplied).state;
+        case Blend::Add4: return &RowOf(Blend::Add4Premultiplied).state;
+        default: return nullptr;
     }
 }
 
@@ -380,30 +380,31 @@ static void SetLights(const Material& material, const SceneView& view, MeshProgr
 
 // How a draw is blended into the target.
 struct Blending {
-    const BlendRow& row;    // determines how the shader modifies the colours
-    const BlendRow& state;  // supplies the blend state; may differ from `row` if the target has premultiplied alpha
-    int opacity;            // 0 to 255
-    bool translucent;       // some pixels may not be fully opaque
+    const BlendRow& row;  // determines how the shader modifies the colours
+    const gpu::BlendState& state;
+    bool premultiplies;  // the shader also multiplies the colours by their alpha
+    int opacity;         // 0 to 255
+    bool translucent;    // some pixels may not be fully opaque
 };
 static Blending FindBlending(const MeshDraw& mesh, const Material& material) {
     const Ink ink = material.ink;
     const BlendRow& row = ink.blend == Blend::Copy ? BlendRows[0] : RowOf(ink.blend);
+    const gpu::BlendState* premultiplied = material.premultiplied ? FindPremultipliedState(ink.blend) : nullptr;
     const int opacity = ink.blend == Blend::Copy ? 255 : int(ink.opacity);
     const gpu::Texture* texture = ink.opaque ? nullptr : FindTexture(material.texture.handle);
-    return {row, material.premultiplied ? FindPremultipliedRow(ink.blend) : row, opacity,
+    return {row, premultiplied ? *premultiplied : row.state, premultiplied != nullptr, opacity,
             !mesh.opaque || opacity != 255 || mesh.opacity != 1 || (texture && !HasNoAlpha(*texture))};
 }
 static void PrepareColors(const Material& material, const Blending& blending, bool foggy, MeshProgramKey& key) {
     using enum BlendRow::Family;
     const BlendRow::Family family = blending.row.family;
-    const bool premultiplies = &blending.state != &blending.row;
     // Only float targets store colours brighter than 1. For others, the shader must clamp before it premultiplies.
-    const bool clamps = premultiplies && !(graphics.target && HasFloats(graphics.target->image->format));
+    const bool clamps = blending.premultiplies && !(graphics.target && HasFloats(graphics.target->image->format));
     key.Set(MeshOption::Inverted, family == Inverse || family == OpacityScaledInverse);
     key.Set(MeshOption::Quadruple, family == BlendRow::Quadruple || family == OpacityScaledQuadruple);
     key.Set(MeshOption::OpacityScaled, family >= BlendRow::OpacityScaled);
     key.Set(MeshOption::Faded, family == BlendRow::Faded);
-    key.Set(MeshOption::Premultiplied, premultiplies);
+    key.Set(MeshOption::Premultiplied, blending.premultiplies);
     key.Set(MeshOption::Opaque, material.ink.opaque);
     key.Set(MeshOption::Translucent,
             blending.translucent || key.options[AllVaryings]);  // a custom shader can output any alpha
@@ -475,7 +476,7 @@ static void SetDeviceState(const Material& material, const Blending& blending, c
     gpu::Device& device = *GetDevice();
     const bool isOpaque =
         shadowMap || (material.ink.blend == Blend::Mix && !blending.translucent);  // faster without blending
-    device.SetBlend(isOpaque ? gpu::BlendState{} : blending.state.state);
+    device.SetBlend(isOpaque ? gpu::BlendState{} : blending.state);
     const Comparison comparison = shadowMap ? Comparison::LessEqual : material.depthComparison;
     device.SetDepth(
         {material.depthTest || shadowMap, material.depthWrite || shadowMap, gpu::Comparison(int(comparison) - 1)});
