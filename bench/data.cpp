@@ -95,7 +95,7 @@ struct LargeGame {
         SaveRecord(folder + "BasicData/CommonEvent.dat", 'C', CommonEventList(500, {"Event", {}, script}));
         DataTable table = {.name = "Type"};
         for (int i = 0; i < 15; ++i) table.fields.push_back({"A field with a name", i >= 10});
-        table.fields = AssignFieldIndexes(std::move(table.fields));
+        table.fields = AssignFieldIndices(std::move(table.fields));
         table.entries.assign(200, {"An entry with a name",
                                    std::vector(10, 7),
                                    {"A description that goes on for a while.", "short", "short", "", ""}});

@@ -53,7 +53,7 @@ struct World {
         data.tileSets = {std::make_shared<const TileSet>(tiles)};
         game.now.system.tables.resize(24);
         auto& maps = game.now.system.Edit(sys::Maps);
-        maps.fields = AssignFieldIndexes({{"File", true}, {"Music"}, {"Ambience"}, {"Loops"}});
+        maps.fields = AssignFieldIndices({{"File", true}, {"Music"}, {"Ambience"}, {"Loops"}});
         maps.entries = {{"", {-1, -1, 0}, {""}}};
 
         MapData map;

@@ -72,7 +72,7 @@ void WithGame(const std::function<void(varn::Game&, std::string text)>& use) {
     system.kind = varn::Database::System;
     system.tables.resize(24);
     varn::DataTable& colors = system.Edit(varn::sys::TextColors);
-    colors.fields = varn::AssignFieldIndexes({{"Red"}, {"Green"}, {"Blue"}});
+    colors.fields = varn::AssignFieldIndices({{"Red"}, {"Green"}, {"Blue"}});
     for (const uint32_t color : Colors)
         colors.entries.push_back({.numbers = {int(color >> 16), int(color >> 8 & 255), int(color & 255)}});
     game->data.basic.strings[varn::BasicInfo::FontFaces] = Face;
