@@ -220,6 +220,11 @@ static int Play(unsigned seed, const std::string& gameFolder) {
     return 0;
 }
 
+// AddressSanitizer reads its options from here. Graphics drivers leak, and a large quarantine of freed memory is slow.
+extern "C" const char* __asan_default_options() {
+    return "detect_leaks=0:quarantine_size_mb=32:malloc_context_size=12";
+}
+
 static int PlayInThisProcess(unsigned seed) {
     const support::TemporaryFolder folder;
     return Play(seed, folder / "game");
@@ -268,8 +273,6 @@ int main(int count, char** arguments) {
                 const std::string errorLog = folder + "/stderr", seedText = std::to_string(seed);
                 if (!std::freopen(errorLog.c_str(), "w", stderr) || !std::freopen("/dev/null", "w", stdout)) _exit(1);
                 setenv("TMPDIR", folder.c_str(), 1);
-                // Graphics drivers leak, and a large quarantine of freed memory is slow.
-                setenv("ASAN_OPTIONS", "detect_leaks=0:quarantine_size_mb=32:malloc_context_size=12", 1);
                 execl("/proc/self/exe", "fuzz_game", "seed", seedText.c_str(), nullptr);
                 _exit(1);
             }
