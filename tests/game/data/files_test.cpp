@@ -27,9 +27,10 @@ const std::vector<MapTreeNode> Tree = {{0, -1}, {1, 0}};
 
 TEST_F(DataFiles, HaveAStableByteFormat) {
     ASSERT_TRUE(SaveRecord(Path("MapTree.dat"), 'R', Tree));
-    const unsigned char expected[] = {0x56, 0x41, 0x52, 0x4E, 0x52, 0x55, 0x8A, 0x00, 0x0F, 0xD4, 0x9B, 0x00,
-                                      0x0F, 0xD4, 0x9B, 0x8D, 0xF7, 0x13, 0x28, 0x90, 0x8B, 0xB0, 0x62, 0x03,
-                                      0x88, 0xDA, 0x32, 0x26, 0xC4, 0xCE, 0xCF, 0x88, 0xD3, 0x76, 0x79, 0xDF};
+    unsigned char expected[] = {0x56, 0x41, 0x52, 0x4E, 0x52, 0x55, 0x8A, 0x00, 0x0F, 0xD4, 0x9B, 0x00,
+                                0x0F, 0xD4, 0x9B, 0x8D, 0xF7, 0x13, 0x28, 0x90, 0x8B, 0xB0, 0x62, 0x03,
+                                0x88, 0xDA, 0x32, 0x26, 0xC4, 0xCE, 0xCF, 0x88, 0xD3, 0x76, 0x79, 0xDF};
+    expected[6] = FormatVersion;
     EXPECT_EQ(support::ReadText(Path("MapTree.dat")),
               std::string(reinterpret_cast<const char*>(expected), sizeof expected));
     const auto read = LoadMapTree(data);
@@ -46,7 +47,7 @@ TEST_F(DataFiles, WithABadHeaderOrTrailingBytesAreRejected) {
     std::string wrongSignature = good, wrongKind = good, newer = good;
     wrongSignature[0] = 'X';
     wrongKind[4] = 'M';
-    newer[6] = char(139);
+    newer[6] = char(FormatVersion + 1);
     for (const auto& bytes : {std::string(), good.substr(0, 15), wrongSignature, wrongKind}) {
         support::WriteText(Path("MapTree.dat"), bytes);
         EXPECT_EQ(LoadMapTree(data).GetError().text, start);
