@@ -647,7 +647,7 @@ TEST_F(Pictures, InvalidSourcesAndDivisionsAreReported) {
     EXPECT_EQ(Draw().box, (library::Rect{0, 0, 20, 10})) << "the last one is shown undivided";
 }
 
-// Every format version starts a saved picture with the same fields. The sizes here are those of the current version.
+// Every format version starts a saved picture with the same fields, so older saves are tested by truncating a new one.
 TEST_F(Pictures, AreSavedAndLoaded) {
     PictureShow show = Image("Cells.png", 30, 20);
     show.columns = 4;
@@ -665,10 +665,6 @@ TEST_F(Pictures, AreSavedAndLoaded) {
 
     SaveWriter writer;
     writer(*game.state.pictures);
-    const size_t filterSize = 4 + 5 * 4, firstSize = 12 + sizeof "Cells.png" + 383 + filterSize + 28;
-    EXPECT_EQ(writer.bytes.size(),
-              2 + firstSize + 12 + sizeof "Hello" + 383 + 28 + 12 + sizeof "<SCREENSHOT>" + 383 + 28);
-
     game.state.pictures = {};
     SaveReader reader(writer.bytes);
     reader(*game.state.pictures);
@@ -679,14 +675,25 @@ TEST_F(Pictures, AreSavedAndLoaded) {
     game.state.pictures->pictures.pop_back();
     EXPECT_EQ(Draw(), drawn);
 
-    // In an old save, a picture ends after its colours.
-    writer.bytes.resize(2 + 12 + sizeof "Cells.png" + 72);
-    writer.bytes[0] = 1;
-    SaveReader old(writer.bytes, 104);
-    old(*game.state.pictures);
-    ASSERT_TRUE(old.Ok() && !old.Remaining());
-    game.state.pictures->LoadImages(game);
-    EXPECT_EQ(Draw(), (DrawnArea{{30, 20, 50, 30}, 0x008000}));
+    constexpr size_t filterSize = 4 + 5 * 4;
+    const struct {
+        int version;
+        size_t size;  // of a picture, after its file name
+        DrawnArea drawn;
+    } oldSaves[] = {
+        {138, 383 + filterSize + 28, drawn},
+        {104, 72, {{30, 20, 50, 30}, 0x008000}},  // a picture ends after its colours
+    };
+    writer.bytes[0] = 1;  // the number of pictures
+    for (const auto& save : oldSaves) {
+        SCOPED_TRACE(save.version);
+        writer.bytes.resize(2 + 12 + sizeof "Cells.png" + save.size);
+        SaveReader old(writer.bytes, save.version);
+        old(*game.state.pictures);
+        ASSERT_TRUE(old.Ok() && !old.Remaining());
+        game.state.pictures->LoadImages(game);
+        EXPECT_EQ(Draw(), save.drawn);
+    }
 
     writer.bytes.pop_back();
     SaveReader truncated(writer.bytes, 104);
