@@ -6,6 +6,7 @@
 #include "game/data/script_writer.h"
 #include "game/data/tokens.h"
 #include "game/play/scripts/command_table.h"
+#include "game/play/scripts/system_variables.h"
 #include "game/presentation/images.h"
 
 namespace varn {
@@ -201,9 +202,9 @@ std::vector<EventCommand> EveryCommandWithFile(const std::string& name) {
 std::vector<EventCommand> RandomScript(std::mt19937& random, int length) {
     const auto randomUpTo = [&](int max) { return std::uniform_int_distribution(0, max)(random); };
     const auto vary = [&](int typicalValue) {
-        const int extremes[] = {
-            MaxIntVariable, MaxInt, MinInt, K, -1, 0, 1, V, S, 1100000000, 1600005, SystemVariableIds + randomUpTo(143),
-            4000100};
+        const int systemVariable = SystemVariableIds + randomUpTo(SystemVariables().back().id - SystemVariableIds);
+        const int extremes[] = {MaxIntVariable, MaxInt,  MinInt,         K,      -1, 0, 1, V, S,
+                                1100000000,     1600005, systemVariable, 4000100};
         const int kind = randomUpTo(9);
         return kind < 6 ? typicalValue : kind < 9 ? extremes[randomUpTo(int(std::size(extremes)) - 1)] : int(random());
     };
