@@ -93,8 +93,8 @@ struct FloatColorScale {  // multiplies each channel by `scale` and adds `offset
     ColorF scale = {1, 1, 1, 1}, offset = {};
 };
 // Screen-space ambient occlusion: darkens the corners and creases of a 3D scene. Uses the current camera and the depth
-// buffer of the second image or, if there is none, of the source. The second image must have the same size as the
-// source and the same position in its texture. Requires an OpenGL renderer.
+// buffer of the second image or, if there is none, of the source. With a second image, both must have the same size and
+// neither may be part of a larger texture. Requires an OpenGL renderer.
 struct SSAO {
     float radius = 1;         // sampling radius around each point, in world units
     float bias = .02f;        // geometry that protrudes less than this doesn't occlude
