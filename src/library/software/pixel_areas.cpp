@@ -47,7 +47,7 @@ template <>
 template <class Words>
 void Load(Words& words, const uint32_t* pixels) {
     std::memcpy(&words, pixels, sizeof words);
-#if !defined __NO_INLINE__ && !defined __clang__
+#if defined __x86_64__ && !defined __NO_INLINE__ && !defined __clang__
     asm("" : "+v"(words));  // stops the compiler from reloading from memory for each use
 #endif
 }
