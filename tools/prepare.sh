@@ -21,7 +21,7 @@ fail() {
 # package database. The check is repeated only when the list or the database changes. Without apt-get or root access,
 # the script continues, since the build may not need the missing packages or may find the libraries elsewhere.
 install_packages() {
-    local stamp=build/installed-${1%/*} database=/var/lib/dpkg/status
+    local stamp=build/installed-${1//\//-} database=/var/lib/dpkg/status
     [ -f "$stamp" ] && [ ! "$stamp" -ot $database ] && [ ! "$stamp" -nt $database ] &&
         [ "$(<"$stamp")" = "$(<"$1")" ] && return
     install_missing_packages "$1" || return 0
