@@ -152,6 +152,23 @@ TEST_F(ConnectedPads, InfrequentPollingLosesNoPresses) {
     }
 }
 
+// A hidden window receives no focus events of its own.
+TEST_F(ConnectedPads, AReopenedWindowIgnoresTheEventsOfTheEarlierOne) {
+    Read(1);  // pads keep the event queue alive while no window is open
+    EndWindow();
+    platform::UseHiddenDisplay(false);
+    {
+        VirtualScreen screen;
+        ASSERT_TRUE(StartWindow());
+        ASSERT_TRUE(PumpUntil([] { return GetMainWindow()->FrameWidths().top > 0 && IsMainWindowActive(); }));
+        EndWindow();
+    }
+    platform::UseHiddenDisplay();
+    ASSERT_TRUE(StartWindow());
+    PumpMessages();
+    EXPECT_TRUE(IsMainWindowActive());
+}
+
 TEST(Input, MousePositionIsInScreenPixelsInAScaledWindow) {
     VirtualScreen screen;
     ASSERT_TRUE(screen.Works());
