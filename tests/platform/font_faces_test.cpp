@@ -145,7 +145,10 @@ std::string RenamedGothic(const std::string& name) {
         return units;
     };
     std::string font = support::ReadText("/usr/share/fonts/opentype/ipafont-gothic/ipag.ttf");
-    for (const auto& [from, to] : {std::pair{std::string("IPAGothic"), name}, {toUtf16("IPAGothic"), toUtf16(name)}})
+    const std::string japanese = "\x30\xB4\x30\xB7\x30\xC3\x30\xAF";  // the end of the Japanese name, in UTF-16
+    for (const auto& [from, to] : {std::pair{std::string("IPAGothic"), name},
+                                   {toUtf16("IPAGothic"), toUtf16(name)},
+                                   {japanese, std::string(japanese.size(), '0')}})
         for (size_t at = 0; (at = font.find(from, at)) != std::string::npos;) font.replace(at, from.size(), to);
     return font;
 }
