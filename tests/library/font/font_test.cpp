@@ -222,7 +222,8 @@ TEST_P(Text, FallbackFontsSupplyMissingCharacters) {
     support::TemporaryFolder folder;
     SetLogFilePath(folder / "Log.txt");
     SetLogFileOutput(true);
-    for (const char* face : {"Meiryo", "MS UI Gothic", "ＭＳ ゴシック", "Arial", "Segoe UI", "No Such Face"})
+    const std::string unknown = "Unknown " + std::to_string(int(GetParam()));  // each name is logged once per process
+    for (const char* face : {"Meiryo", "MS UI Gothic", "ＭＳ ゴシック", "Arial", "Segoe UI", unknown.c_str()})
         for (int size : {20, 24}) {
             SCOPED_TRACE(face);
             const int font = MakeFont({.face = face, .size = size, .smoothing = Smooth}).ValueOr(-1);
@@ -239,9 +240,9 @@ TEST_P(Text, FallbackFontsSupplyMissingCharacters) {
         }
     SetLogFileOutput(false);
     const std::string log = support::ReadText(folder / "Log.txt");
-    const size_t first = log.find("No Such Face");
-    EXPECT_TRUE(GetParam() != Renderer::Software || first != std::string::npos);  // logged once per process
-    EXPECT_EQ(log.find("No Such Face", first + 1), std::string::npos);
+    const size_t first = log.find(unknown);
+    EXPECT_NE(first, std::string::npos);
+    EXPECT_EQ(log.find(unknown, first + 1), std::string::npos);
 }
 
 TEST_P(Text, StaleFontHandlesAreHarmless) {
