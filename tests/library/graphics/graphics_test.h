@@ -34,6 +34,7 @@ inline bool OpenGraphics(Renderer renderer, bool hidden = true) {
 inline void CloseGraphics() {
     EndGraphics();
     EndWindow();
+    SelectRenderer(Renderer::OpenGL3);  // the default
     platform::UseHiddenDisplay(false);
 }
 
