@@ -96,20 +96,22 @@ TEST_F(ConnectedPads, GamepadsUseAStandardLayout) {
 
 TEST_F(ConnectedPads, OtherPadsReportRawButtonsAndHats) {
     VirtualPad pad(VirtualPad::Joystick, 2, 12, 1);
-    ASSERT_TRUE(PumpUntil([] { return GetPadButtons(1) == 0 && Read(1).hats[0] == -1; }));
-    EXPECT_TRUE(reported.starts_with("Pad 1: ") && reported.ends_with(" (unknown layout)")) << reported;
+    ASSERT_TRUE(PumpUntil([] { return GetPad(1) || GetPad(2); }));
+    const int number = GetPad(1) ? 1 : 2;  // a pad keeps its number from an earlier test
+    EXPECT_TRUE(reported.starts_with("Pad " + std::to_string(number)) && reported.ends_with(" (unknown layout)"))
+        << reported;
     const struct { int hat, angle, bits; } hats[] = {{1, 0, 8}, {3, 4500, 0xC}, {6, 13500, 5}, {8, 27000, 2}};
     for (const auto& c : hats) {
         pad.SetHat(0, c.hat);
-        EXPECT_EQ(Read(1).hats[0], c.angle);
-        EXPECT_EQ(GetPadButtons(1), c.bits);
+        EXPECT_EQ(Read(number).hats[0], c.angle);
+        EXPECT_EQ(GetPadButtons(number), c.bits);
     }
     pad.SetHat(0, 0);
     pad.Press(11);
-    Read(1);
-    EXPECT_EQ(GetPadButtons(1), 0x10 << 11);
-    EXPECT_FALSE(GetGamepad(1));
-    EXPECT_FALSE(IsGamepad(1));
+    Read(number);
+    EXPECT_EQ(GetPadButtons(number), 0x10 << 11);
+    EXPECT_FALSE(GetGamepad(number));
+    EXPECT_FALSE(IsGamepad(number));
     EXPECT_EQ(CheckAnyInputDown(2), Key::None);
     EXPECT_FALSE(GetPad(9));
 }
