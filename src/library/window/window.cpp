@@ -293,10 +293,11 @@ void SetWindowResizable(bool resizable, bool fitToScreen) {
 
 void SetWindowScaleRate(double x, double y) {
     const double rateX = x > 0 ? x : 1, rateY = y > 0 ? y : rateX;
-    if (rateX == mainWindow.placement.scaleX && rateY == mainWindow.placement.scaleY) return;
+    const bool changes = rateX != mainWindow.placement.scaleX || rateY != mainWindow.placement.scaleY;
+    if (mainWindow.window && !changes) return;
     mainWindow.placement.scaleX = rateX;
     mainWindow.placement.scaleY = rateY;
-    mainWindow.scaleChosen = true;
+    mainWindow.scaleChosen = mainWindow.window || rateX != 1 || rateY != 1;
     ApplyLayout();
 }
 double GetWindowScaleRate() {

@@ -217,6 +217,7 @@ TEST(HiDpiDesktop, ScalesTheWindowOnAHiDpiDisplay) {
     VirtualScreen screen(VirtualScreen::HiDpiWayland);
     ASSERT_TRUE(screen.Works());
     SetWindowScreenSize({320, 240});
+    for (const double scale : {3, 1}) SetWindowScaleRate(scale, -1);  // 1 selects the desktop's scale
     ASSERT_TRUE(StartWindow());
     EXPECT_TRUE(Eventually([] { return PumpMessages() && GetLetterboxRect() == Rect{0, 0, 640, 480}; }));
     EXPECT_EQ(GetWindowScaleRate(), 2);
