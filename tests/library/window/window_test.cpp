@@ -193,6 +193,7 @@ protected:
     void TearDown() override {
         EndWindow();
         ChangeWindowMode(true);
+        SetWindowScaleRate(1, -1);
     }
     static bool PumpUntil(const std::function<bool()>& isTrue) {
         return Eventually([&] { return PumpMessages() && isTrue(); });
