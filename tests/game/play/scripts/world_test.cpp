@@ -751,9 +751,7 @@ TEST_F(World, ExtremeValuesDoNotOverflow) {
 
 // Performs each load as the frame loop does, after the frame's scripts have run.
 TEST_F(World, LoadingRestoresTheSavedStateAndStopsRunningScripts) {
-    const std::string before = platform::ProgramPath();
-    support::WriteText(folder / "varn", "");
-    platform::SetProgramPath(folder / "varn");
+    const TemporaryGameFolder gameFolder;
     data.commonEvents[2].start.trigger = StartCondition::ParallelAlways;
     Put(V + 1, 5);
     Put(1000034, 6);
@@ -773,7 +771,7 @@ TEST_F(World, LoadingRestoresTheSavedStateAndStopsRunningScripts) {
     RunAsEvent({Line(0, Code::ReadSave, {3, 1100004, V + 10}), Line(0, Code::WriteSave, {5, 1100004, 1}),
                 Line(0, Code::ReadSave, {-1, S, S + 1})});
     EXPECT_EQ(Get(V + 10), 0);
-    EXPECT_FALSE(platform::FileExists(folder / "Save/SaveData05.sav"));
+    EXPECT_FALSE(platform::FileExists(gameFolder / "Save/SaveData05.sav"));
     EXPECT_TRUE(GetText(S + 1).starts_with("ERROR"));
 
     game.run.start.testPlay = false;
@@ -793,7 +791,6 @@ TEST_F(World, LoadingRestoresTheSavedStateAndStopsRunningScripts) {
     EXPECT_FALSE(LoadSaveFile(game, request.slot, request.name, LoadMode::Play));
     RunFrames(1);
     EXPECT_EQ(Get(V + 8) * 10 + Get(V + 9), 1);
-    platform::SetProgramPath(before);
 }
 
 // A map's parallel events run as soon as the hero arrives, separately from the other scripts of that frame.
