@@ -4,6 +4,9 @@
 
 namespace library {
 
+// The instruction sets that the AVX-512 versions use, in addition to those that the compiler's options allow.
+#define AVX512 "avx512bw,avx512cd,avx512dq,avx512vl,bmi2"
+
 template <class Function>
 using Versions = std::array<Function*, 3>;  // baseline, AVX2, AVX-512
 
@@ -15,9 +18,7 @@ template <class... Arguments, void (*function)(Arguments...)>
 struct VersionsOfFunction<function> {
 #ifdef __x86_64__
     [[gnu::target("avx2"), gnu::flatten]] static void Avx2(Arguments... arguments) { function(arguments...); }
-    [[gnu::target("arch=x86-64-v4"), gnu::flatten]] static void Avx512(Arguments... arguments) {
-        function(arguments...);
-    }
+    [[gnu::target(AVX512), gnu::flatten]] static void Avx512(Arguments... arguments) { function(arguments...); }
     static constexpr Versions<void(Arguments...)> all = {function, Avx2, Avx512};
 #else
     static constexpr Versions<void(Arguments...)> all = {function, function, function};

@@ -38,7 +38,7 @@ template <>
     return uint32_t(_mm256_movemask_ps(_mm256_castsi256_ps(_mm256_cmpeq_epi32(bits, _mm256_set1_epi32(int(value))))));
 }
 template <>
-[[gnu::target("arch=x86-64-v4")]] inline uint32_t Matches<16>(const uint32_t* pixels, uint32_t mask, uint32_t value) {
+[[gnu::target(AVX512)]] inline uint32_t Matches<16>(const uint32_t* pixels, uint32_t mask, uint32_t value) {
     const __m512i bits = _mm512_and_si512(_mm512_loadu_si512(pixels), _mm512_set1_epi32(int(mask)));
     return _mm512_cmpeq_epi32_mask(bits, _mm512_set1_epi32(int(value)));
 }
@@ -65,8 +65,7 @@ void CopyUnkeyed(uint32_t* target, const uint32_t* source, uint32_t key, uint32_
 }
 #ifdef __x86_64__
 template <>
-[[gnu::target("arch=x86-64-v4")]] inline void CopyUnkeyed<16>(uint32_t* target, const uint32_t* source, uint32_t,
-                                                              uint32_t keys) {
+[[gnu::target(AVX512)]] inline void CopyUnkeyed<16>(uint32_t* target, const uint32_t* source, uint32_t, uint32_t keys) {
     _mm512_mask_storeu_epi32(target, __mmask16(~keys), _mm512_loadu_si512(source));
 }
 #endif
@@ -232,7 +231,7 @@ constexpr auto VersionsOfArea =
 
 // Copies a 16 x 16 map tile with one register per row. All rows are loaded before the first is stored, so that no load
 // waits for a store.
-[[gnu::target("arch=x86-64-v4")]] void CopyTile(const PixelArea& area) {
+[[gnu::target(AVX512)]] void CopyTile(const PixelArea& area) {
     constexpr int Side = 16, Ahead = 192;  // `Side` is in pixels, `Ahead` in bytes
     if (area.width != Side || area.height != Side) return CopyNonTile(area);
     __m512i rows[Side];
