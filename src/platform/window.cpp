@@ -190,7 +190,7 @@ std::string TakeText(char* text) {  // copies and frees a string allocated by SD
 std::unique_ptr<Window> Window::Open(const WindowOptions& options, std::string* error) {
     if (!StartVideo(error)) return nullptr;
     // SDL reuses the IDs of earlier windows, and the event queue outlives the video subsystem if gamepads are in use.
-    if (openWindows.empty()) SDL_FlushEvent(SDL_WINDOWEVENT);
+    if (openWindows.empty()) SDL_FlushEvents(SDL_WINDOWEVENT, SDL_MOUSEWHEEL);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 3);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_CORE);

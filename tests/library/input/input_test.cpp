@@ -163,12 +163,15 @@ TEST_F(ConnectedPads, AReopenedWindowIgnoresTheEventsOfTheEarlierOne) {
         VirtualScreen screen;
         ASSERT_TRUE(StartWindow());
         ASSERT_TRUE(PumpUntil([] { return GetMainWindow()->FrameWidths().top > 0 && IsMainWindowActive(); }));
+        screen.RunXdotool("click 1 key z");
+        GetMainWindow()->WaitForEvents(1000);  // as while the game is paused; the events stay in the queue
         EndWindow();
     }
     platform::UseHiddenDisplay();
     ASSERT_TRUE(StartWindow());
     PumpMessages();
     EXPECT_TRUE(IsMainWindowActive());
+    EXPECT_FALSE(CheckAnyInputDown(5));
 }
 
 TEST(Input, MousePositionIsInScreenPixelsInAScaledWindow) {
