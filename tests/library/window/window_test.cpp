@@ -194,6 +194,7 @@ protected:
         EndWindow();
         ChangeWindowMode(true);
         SetWindowScaleRate(1, -1);
+        SetWindowResizable(true, true);  // forgets the player's size
     }
     static bool PumpUntil(const std::function<bool()>& isTrue) {
         return Eventually([&] { return PumpMessages() && isTrue(); });
