@@ -42,7 +42,7 @@ constexpr auto VersionsByWidth = [] {
 // Returns the index in `Versions` of the best version that this CPU supports.
 inline int BestVersion() {
 #ifdef __x86_64__
-    // Tests the features of "x86-64-v4" individually, because some compilers don't accept that name here.
+    // Every CPU with these also has bmi2.
     const bool avx512 = __builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx512bw") &&
                         __builtin_cpu_supports("avx512cd") && __builtin_cpu_supports("avx512dq") &&
                         __builtin_cpu_supports("avx512vl");
